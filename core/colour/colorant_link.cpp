@@ -25,15 +25,17 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
     int32_t colorant = request.colorants[i];
     bool carries_gray = colorant == page.gray_colorant && !page.alternative;
     if (carries_gray || colorant_name(page, colorant) == "Black") black_ = i;
-    input_[i].shared = !page.alternative && colorant_is_shared(page, colorant);
-    if (kind_ == SpaceKind::device_n && !input_[i].shared)
+    const bool is_shared = !page.alternative && colorant_is_shared(page, colorant);
+    shares_plates_ = shares_plates_ || is_shared;
+    if (kind_ == SpaceKind::device_n && !is_shared)
       input_[i].group = colorant_mapping_reverse(page, colorant);
     input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
     input_[i].unnamed = kind_ == SpaceKind::device_gray
                             ? request.named_inks == request.kBlackInk
                             : request.named_inks != 0 && !(request.named_inks >> i & 1);
   }
-  is_shadow_ = use_ != ColorUse::paint && source_ == SpaceKind::none && inputs_ == 1 && black_ == 0;
+  is_shadow_ = use_ != ColorUse::paint && source_ == SpaceKind::none &&
+               (request.black_alone || (inputs_ == 1 && black_ == 0));
   return set_outputs(page, request.colorants);
 }
 
@@ -80,7 +82,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   decision.in_force = decision.combined = false;
   decision.count = 0;
   if (!system_params.Overprint) return;
-  const bool is_shadow = is_shadow_ && black_is_computed;
+  const bool is_shadow = is_shadow_ && (black_is_computed || shares_plates_);
   // In gray nobody knows what lies below. Fills replace it, or light lettering on a dark panel
   // would vanish, and so do all on a page without colours.
   const bool replaces =
@@ -89,8 +91,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     decision.in_force = marks.overprint;
     for (int i = 0; i < outputs_ && marks.overprint; ++i) {
       const Input& ink = input_[order_[i]];
-      const bool adds = ink.shared && source_ == SpaceKind::none;
-      if ((ink.unnamed && !replaces) || is_shadow || adds || (transformed_spot_ && !ink.of_spot))
+      if ((ink.unnamed && !replaces) || is_shadow || (transformed_spot_ && !ink.of_spot))
         decision.colorants[decision.count++] = colorants_[i];
     }
     decision.combined = decision.count > 0;
@@ -109,10 +110,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
     bool left_out = marks.overprint && blank && (lacking || unpainted);
     bool is_light = input_[input].unnamed || (lacking && marks.shaded >> input & 1);
-    // What lies below may be another ink's.
-    bool adds = input_[input].shared && (lacking || source_ == SpaceKind::none) &&
-                (!blank || use_ == ColorUse::shading);
-    bool shaded = marks.overprint && (is_shadow || adds || (is_light && !replaces));
+    bool shaded = marks.overprint && (is_shadow || (is_light && !replaces));
     all_blank = all_blank && blank;
     shades = shades || shaded;
     if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out || shaded) {

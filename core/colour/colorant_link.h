@@ -34,7 +34,8 @@ struct DeviceLinkRequest {
   // names. 0 when it names none, or others.
   uint8_t named_inks = 0;
   static constexpr uint8_t kBlackInk = 8;
-  int mapped_black = -1;  // the value of the one ink that black, and nothing else, is printed in
+  int mapped_black = -1;     // the value of the one ink that black, and nothing else, is printed in
+  bool black_alone = false;  // it was the colour's only ink, before it was mapped to others
 };
 
 // How a colour treats what lies below it.
@@ -75,7 +76,6 @@ class colorant_link {
  private:
   struct Input {
     const void* group = nullptr;  // values of one group overprint only together
-    bool shared = false;          // other inks of the job are printed in this one, too
     bool of_spot = false;         // the transformed spot colour has named this colorant
     bool unnamed = false;         // light that only the black among the named inks can darken
   };
@@ -87,7 +87,8 @@ class colorant_link {
   SpaceKind kind_ = SpaceKind::none, source_ = SpaceKind::none;
   ColorUse use_ = ColorUse::paint;
   bool transformed_spot_ = false;
-  bool is_shadow_ = false;  // a picture or blend in black alone
+  bool is_shadow_ = false;      // a picture or blend in black alone
+  bool shares_plates_ = false;  // other inks of the job are printed in one of these, too
   int inputs_ = 0;
   int outputs_ = 0;
   int black_ = -1;

@@ -132,7 +132,8 @@ TEST_F(Inks, overprintingKeepsThePairsTogether) {
   EXPECT_EQ(error_of("<< /Cyan [/None] >> setcolorantmapping"), "typecheck");
 }
 
-// Two drums without a black one: what overprints takes nothing of the other inks away.
+// Two drums without a black one: shadows and colours that overprint take nothing of the other inks
+// away.
 TEST_F(Inks, inksThatShareAPlateOverprintEachOther) {
   const std::string black = "[/Separation /Black /DeviceCMYK {0 0 0 4 -1 roll}] setcolorspace ";
   const std::string shadow =
@@ -140,12 +141,16 @@ TEST_F(Inks, inksThatShareAPlateOverprintEachOther) {
       "/BitsPerComponent 8 /Decode [0 1] /DataSource <33> >> ";
   const std::tuple<const char*, std::string, Ink> cases[] = {
       {"/Black [/Cyan /Magenta]", "1 0 0 0 setcmykcolor", {255, 255, 0, 0}},
-      {"/Black [/Cyan /Magenta]", "0 0 0 0.2 setcmykcolor", {51, 255, 0, 0}},
-      {"/Black [/Magenta]", black + "0.2 setcolor", {0, 255, 0, 0}},
+      {"/Black [/Cyan /Magenta]",
+       black + "gsave 8 8 scale " + shadow + "image grestore 0 0 1 1 rectclip",
+       {51, 255, 0, 0}},
       {"/Black [/Magenta]",
-       black + "gsave 8 8 scale " + shadow + "image grestore newpath",
+       black + "gsave 8 8 scale " + shadow + "image grestore 0 0 1 1 rectclip",
        {0, 255, 0, 0}},
-      {"/Magenta [/Black]", black + "0.2 setcolor", {0, 0, 0, 255}},
+      {"/Gold [/Cyan /Magenta]", "0 0.2 0 0 setcmykcolor", {0, 51, 0, 0}},
+      {"/Gold [/Magenta] /Silver [/Magenta]",
+       "[/Separation /Gold /DeviceCMYK {0 0 0}] setcolorspace 0.2 setcolor",
+       {0, 51, 0, 0}},
   };
   for (const auto& [mapping, program, tints] : cases) {
     EXPECT_EQ(plates("<< /ProcessColorModel /DeviceCMYK >> setpagedevice << " +

@@ -39,7 +39,8 @@ uint8_t dispersed_color_index(std::string_view name, std::string_view colorant) 
   // Beside magenta, green is an ink of its own and not its complement.
   if (is_for_six_inks(name) && colorant == "Green" && page_colorant(page, "Magenta") >= 0) return 5;
   const int process = process_index_of(colorant);
-  const bool is_spot = process == 4 && ink >= 0 && std::ranges::count(page.process, ink) == 0;
+  const bool is_spot = process == 4 && !colorant.empty() && colorant != "Default" &&
+                       std::ranges::count(page.process, ink) == 0;
   return is_spot ? order_of_spot(colorant) : static_cast<uint8_t>(process);
 }
 
