@@ -644,7 +644,9 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
                 : is_fill(*object) && !is_close_behind(match.place, cursor_))) {
     uint32_t area;
     if (!find_area(mark, gradient, area)) return AddResult::no_memory;
-    if (area != kNoPlace && !is_close_behind(match.place, area)) return add_to_area(area, mark);
+    const bool may_be_other = gradient && match.exact;  // however far that is
+    if (area != kNoPlace && !may_be_other && !is_close_behind(match.place, area))
+      return add_to_area(area, mark);
     if (gradient && area < match.place) {
       doubtful_ = {object, bounds, area, match};
       return AddResult::kept;
