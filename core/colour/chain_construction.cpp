@@ -391,7 +391,8 @@ std::span<const int32_t> Builder::mapping_of(std::string_view colorant) const {
 // From `colorants_` to those that they are mapped to.
 bool Builder::share_tints() {
   if (!any_mapped()) return true;
-  end_.black_alone = colorants_.size() == 1 && colorant_name(page_, colorants_[0]) == "Black";
+  end_.black_alone = colorants_.size() == 1 && colorant_name(page_, colorants_[0]) == "Black" &&
+                     !mapped_[0].empty() && std::ranges::count(mapped_[0], colorants_[0]) == 0;
   std::vector<int32_t> inks;
   std::vector<std::vector<int>> receivers;
   for (size_t i = 0; i < colorants_.size(); ++i) {

@@ -21,12 +21,13 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
   input_ = pool_array<Input>(mm_pool_color, std::max<size_t>(request.colorants.size(), 1));
   if (!input_) return false;
   black_ = request.mapped_black;
+  bool shares_plates = false;
   for (int i = 0; i < inputs_; ++i) {
     int32_t colorant = request.colorants[i];
     bool carries_gray = colorant == page.gray_colorant && !page.alternative;
     if (carries_gray || colorant_name(page, colorant) == "Black") black_ = i;
     const bool is_shared = !page.alternative && colorant_is_shared(page, colorant);
-    shares_plates_ = shares_plates_ || is_shared;
+    shares_plates = shares_plates || is_shared;
     if (kind_ == SpaceKind::device_n && !is_shared)
       input_[i].group = colorant_mapping_reverse(page, colorant);
     input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
@@ -34,8 +35,8 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
                             ? request.named_inks == request.kBlackInk
                             : request.named_inks != 0 && !(request.named_inks >> i & 1);
   }
-  is_shadow_ = use_ != ColorUse::paint && source_ == SpaceKind::none &&
-               (request.black_alone || (inputs_ == 1 && black_ == 0));
+  is_shadow_ = use_ != ColorUse::paint && source_ == SpaceKind::none && inputs_ == 1 && black_ == 0;
+  is_on_others_ = shares_plates && (is_shadow_ || request.black_alone);
   return set_outputs(page, request.colorants);
 }
 
@@ -82,7 +83,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   decision.in_force = decision.combined = false;
   decision.count = 0;
   if (!system_params.Overprint) return;
-  const bool is_shadow = is_shadow_ && (black_is_computed || shares_plates_);
+  const bool is_shadow = (is_shadow_ && black_is_computed) || is_on_others_;
   // In gray nobody knows what lies below. Fills replace it, or light lettering on a dark panel
   // would vanish, and so do all on a page without colours.
   const bool replaces =

@@ -35,7 +35,7 @@ struct DeviceLinkRequest {
   uint8_t named_inks = 0;
   static constexpr uint8_t kBlackInk = 8;
   int mapped_black = -1;     // the value of the one ink that black, and nothing else, is printed in
-  bool black_alone = false;  // it was the colour's only ink, before it was mapped to others
+  bool black_alone = false;  // it is the colour's only ink, and is printed in others
 };
 
 // How a colour treats what lies below it.
@@ -87,8 +87,8 @@ class colorant_link {
   SpaceKind kind_ = SpaceKind::none, source_ = SpaceKind::none;
   ColorUse use_ = ColorUse::paint;
   bool transformed_spot_ = false;
-  bool is_shadow_ = false;      // a picture or blend in black alone
-  bool shares_plates_ = false;  // other inks of the job are printed in one of these, too
+  bool is_shadow_ = false;     // a picture or blend in black alone
+  bool is_on_others_ = false;  // black alone, and on the plates of other inks of the job
   int inputs_ = 0;
   int outputs_ = 0;
   int black_ = -1;

@@ -116,7 +116,7 @@ Header header_of(const form_key& key) {
           .name_check = name_check(key.name + key.procedure),
           .map_length = uint16_t(key.map_length),
           .technique = uint16_t(key.technique),
-          .color_index = key.color_index,
+          .color_index = uint8_t(key.color_index),
           .extra_grays = key.extra_grays,
           .dispersed = key.dispersed};
 }
@@ -150,7 +150,7 @@ std::string path_of(const form_key& key, const screen_names& names) {
   std::string folder = escaped(by_halftone ? names.redirected_halftone : key.name);
   const std::string& color = is_redirected(names) ? names.redirected_color : names.member;
   if (key.technique == Technique::tds) {
-    folder += format_text("-%d", key.color_index == 4 ? 0 : key.color_index);
+    folder += format_text("-%u", key.color_index == 4 ? 0 : key.color_index);
   } else if (!color.empty()) {
     folder += "/" + escaped(color);
   }
@@ -175,7 +175,7 @@ Fit open_and_compare(CacheFile& file, const std::string& name, const form_key& k
   bool named = any_name || header.name_check == 0 || header.name_check == wanted.name_check;
   // Only an accurate supercell is balanced.
   bool balanced_alike = key.multiplier == 1 || !header.accurate == !key.accurate;
-  bool colored_alike = key.technique != Technique::tds || header.color_index == key.color_index;
+  bool colored_alike = key.technique != Technique::tds || header.color_index == wanted.color_index;
   if (!named || !balanced_alike || !colored_alike || header.cell != key.cell ||
       header.multiplier != key.multiplier || header.dispersed != wanted.dispersed ||
       header.map_length != wanted.map_length) {

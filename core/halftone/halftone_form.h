@@ -29,7 +29,7 @@ struct form_key {
   double pixels_per_level = 1;
   int32_t level_divisor = 0;  // what the step through the middle tone is short of a whole one
   Technique technique = Technique::none;
-  uint8_t color_index = 0;  // of a TDS screen
+  uint32_t color_index = 0;  // of a TDS screen
 
   bool operator==(const form_key&) const = default;
 

@@ -379,7 +379,8 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   server.drop("plan between letters", letter + plan + letter);
   server.drop("XL without an end", page + xl + "\4\n" + page);
   // Packed data have any bytes.
-  const std::string packed(99, '\xb0');
+  std::string packed;
+  for (int i = 0; i < 999; ++i) packed += char(i % 10 ? 0xb0 + i % 64 : 1);
   server.drop("archive", "PK\3\4" + packed + "\n\33E\33\x9c" + "f\f" + packed + "\n\33@\33x\xe5\f" +
                              packed + "\n%!\xb1\n1 showpage ");
   server.drop("photograph between letters", letter + gif + letter);

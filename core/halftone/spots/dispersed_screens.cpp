@@ -2,6 +2,7 @@
 #include "core/halftone/spots/dispersed_screens.h"
 
 #include <algorithm>
+#include <array>
 
 #include "core/graphics/gstate.h"
 #include "core/halftone/blue_noise.h"
@@ -24,24 +25,25 @@ int32_t grain_of(std::string_view name) {
 }
 
 // Always the same, so that a plate that is made again fits the others.
-uint8_t order_of_spot(std::string_view colorant) {
+uint32_t order_of_spot(std::string_view colorant) {
   constexpr uint32_t kFirst = 6;
-  uint32_t hash = 0;
-  for (char c : colorant) hash = 31 * hash + uint8_t(c);
-  return static_cast<uint8_t>(kFirst + hash % (256 - kFirst));
+  uint32_t hash = 2166136261;
+  for (char c : colorant) hash = (hash ^ uint8_t(c)) * 16777619;
+  return std::max(hash, kFirst);
 }
 
 }  // namespace
 
-uint8_t dispersed_color_index(std::string_view name, std::string_view colorant) {
+uint32_t dispersed_color_index(std::string_view name, std::string_view colorant) {
   const colorant_set& page = page_colorants(*current_gstate);
-  const int32_t ink = page_colorant(page, colorant);
+  const bool is_spot =
+      !colorant.empty() && colorant != "Default" &&
+      std::ranges::count(page.process, page_colorant(page, colorant)) == 0 &&
+      std::ranges::count(std::to_array<std::string_view>({"Cyan", "Magenta", "Yellow", "Black"}),
+                         colorant) == 0;
   // Beside magenta, green is an ink of its own and not its complement.
   if (is_for_six_inks(name) && colorant == "Green" && page_colorant(page, "Magenta") >= 0) return 5;
-  const int process = process_index_of(colorant);
-  const bool is_spot = process == 4 && !colorant.empty() && colorant != "Default" &&
-                       std::ranges::count(page.process, ink) == 0;
-  return is_spot ? order_of_spot(colorant) : static_cast<uint8_t>(process);
+  return is_spot ? order_of_spot(colorant) : uint32_t(process_index_of(colorant));
 }
 
 bool is_own_dispersed_screen(const form_key& key) {

@@ -127,8 +127,10 @@ bool ends_here(std::string_view next, bool in_comment) {
 bool is_chance(std::string_view next) {
   constexpr size_t kCommands = 8;
   const std::string_view job = behind_blanks(next);
-  if (!job.starts_with("\033@")) return job.starts_with("\033E") && !resets_for_commands(job);
-  return std::ranges::any_of(job.substr(0, kCommands), [](char c) { return uint8_t(c) > 127; });
+  if (job.starts_with("\033E"))
+    return !resets_for_commands(job) && !behind_blanks(job.substr(2)).starts_with("%!PS");
+  return job.starts_with("\033@") &&
+         std::ranges::any_of(job.substr(0, kCommands), [](char c) { return uint8_t(c) > 127; });
 }
 
 // What has been passed over last.
@@ -318,13 +320,15 @@ void note_document(file_record* file, std::string_view comment) {
 }
 
 void skip_to_job_end(file_record* file, Rest rest) {
-  constexpr int32_t kPacked = 32;
-  int32_t strange = 0;  // how far the latest bytes are from being text
+  // Texts in any language have hardly a control character, packed data one in ten bytes.
+  constexpr int32_t kControl = 16, kPacked = 256;
+  int32_t strange = 0;
   bool starts_line = true, in_text = true;
   for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
     const bool is_comment = byte == '%' && starts_line;
     if (!is_comment && !may_end_job(byte)) {
-      strange = std::clamp(strange + (is_text(char(byte)) ? -1 : 2), 0, 2 * kPacked);
+      const bool is_control = byte < ' ' && !is_text(char(byte));
+      strange = std::clamp(strange + (is_control ? kControl : -1), 0, 2 * kPacked);
       in_text = in_text && is_text(char(byte));
       if (has_class(byte, kLineEnd)) count_line(file, byte);
       continue;
