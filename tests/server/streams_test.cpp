@@ -223,12 +223,12 @@ TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
   Server server;
   server.drop("letter", letter);
   server.drop("stream", "%!\nnonsense\n\4" + letter + "\4%!\nsave pop\n\4" + letter);
-  server.drop("directly", "%!\nnonsense\n\33@\33MM\201ller\r\n\f");
+  server.drop("directly", "%!\nnonsense (M\374ller)\n\33@\33MM\201ller\r\n\f\4\33@Invoice\f");
   const std::string said = server.run();
   const std::vector<Bytes> alone = pages(server, "letter"), together = pages(server, "stream");
   ASSERT_EQ(alone.size(), 1u) << said;
   EXPECT_TRUE(together == std::vector<Bytes>({alone[0], alone[0]})) << said;
-  EXPECT_EQ(pages(server, "directly").size(), 1u) << said;
+  EXPECT_EQ(pages(server, "directly").size(), 2u) << said;
 }
 
 // Office systems send their forms and fonts once. Those of one letter alone go with it.

@@ -133,6 +133,13 @@ bool is_chance(std::string_view next) {
          std::ranges::any_of(job.substr(0, kCommands), [](char c) { return uint8_t(c) > 127; });
 }
 
+// Data have such bytes, too, but seldom text behind them.
+bool begins_in_text(std::string_view next) {
+  constexpr size_t kCommand = 4;
+  return std::ranges::all_of(behind_blanks(next).substr(0, kCommand),
+                             [](char c) { return is_text(c) || c == kEscape; });
+}
+
 // What has been passed over last.
 enum class Passed { text, data, packed_data };
 
@@ -323,18 +330,19 @@ void skip_to_job_end(file_record* file, Rest rest) {
   // Texts in any language have hardly a control character, packed data one in ten bytes.
   constexpr int32_t kControl = 16, kPacked = 256;
   int32_t strange = 0;
-  bool starts_line = true, in_text = true;
+  bool starts_line = true, is_ascii = true;
   for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
     const bool is_comment = byte == '%' && starts_line;
     if (!is_comment && !may_end_job(byte)) {
-      const bool is_control = byte < ' ' && !is_text(char(byte));
+      const bool is_control = byte < ' ' && byte != '\f' && !is_text(char(byte));
+      is_ascii = is_ascii && is_text(char(byte));
       strange = std::clamp(strange + (is_control ? kControl : -1), 0, 2 * kPacked);
-      in_text = in_text && is_text(char(byte));
       if (has_class(byte, kLineEnd)) count_line(file, byte);
       continue;
     }
     file_ungetc(file);
     const std::string_view next = ahead(file);
+    const bool in_text = is_ascii || (strange < kControl && begins_in_text(next));
     const Passed passed = in_text             ? Passed::text
                           : strange < kPacked ? Passed::data
                                               : Passed::packed_data;
