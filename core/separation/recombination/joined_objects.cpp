@@ -148,7 +148,7 @@ void JoinedObjects::free_parted_blends() {
   }
 }
 
-bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t screened,
+bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, bool apart, int32_t screened,
                                 const match_tolerance& tolerance) {
   if (!finish()) return false;
   by_key_.begin();
@@ -166,6 +166,7 @@ bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t s
   holds_blends_ = !blends_.empty();
   cursor_ = covered_to_ = 0;
   undecided_ = undecided;
+  apart_ = apart;
   screened_ = screened_by_[size_t(plate)] = screened;
   black_ = black;
   if (black) black_plate_ = PlateSet{1} << plate;
@@ -261,7 +262,7 @@ bool JoinedObjects::covered_since(const plate_mark& mark, uint32_t place) {
 bool JoinedObjects::take_back_hidden(const plate_mark& mark, uint32_t place) {
   const bool is_opaque =
       (is_fill(mark.object) || is_gradient(mark.object)) && !mark.object.state->pattern;
-  if (!is_opaque || patience_ < 0) return false;
+  if (apart_ || !is_opaque || patience_ < 0) return false;
   const int32_t colorant = mark.object.color->colorants()[0];
   const PlateSet plate = plates_of_color(*mark.object.color);
   bool all_hidden = covered_to_ <= place;
@@ -272,11 +273,18 @@ bool JoinedObjects::take_back_hidden(const plate_mark& mark, uint32_t place) {
     pixel_box common;
     return intersect(one.bounds, mark.bounds, common);
   };
+  // White is the place of what the other plates have there.
   auto may_go = [&](const joined_object& one) {
     const DlKind kind = one.object->kind;
-    return dl_object_is_captured(*one.object) && !one.blend && kind != DlKind::image &&
-           kind != DlKind::group &&
-           recombine_area_covers(mark, {*one.object, one.bounds, description_of(one)}, tolerance_);
+    if (!dl_object_is_captured(*one.object) || one.blend || kind == DlKind::image ||
+        kind == DlKind::group) {
+      return false;
+    }
+    dl_color_cursor color = dl_color_open(one.object->color);
+    uint16_t ink = 0;
+    dl_color_colorant_value(color, colorant, ink);
+    return ink > 0 &&
+           recombine_area_covers(mark, {*one.object, one.bounds, description_of(one)}, {});
   };
   const std::span above = all().subspan(place + 1, cursor_ - std::min(place + 1, cursor_));
   for (const joined_object& held : above) {
@@ -681,7 +689,7 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
     blend(held_[place].blend).record.members_marked |= record.members_marked;
     return sort_members_in(members, place) ? AddResult::merged : AddResult::no_memory;
   }
-  if (place == kNoPlace) {
+  if (place == kNoPlace && !apart_) {
     uint32_t earlier;
     if (!find_earlier_blend(first, record, earlier)) return AddResult::no_memory;
     if (earlier != kNoPlace) {

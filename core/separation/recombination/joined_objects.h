@@ -56,8 +56,9 @@ class JoinedObjects {
  public:
   // `screened`: the colorant that takes its screen from this plate, or kNoColorant. `undecided`: it
   // may be no plate; see undecided_page.h. False after VMerror.
-  [[nodiscard]] bool begin_plate(int plate, bool black, bool undecided, int32_t screened,
-                                 const match_tolerance& tolerance);
+  // `apart`: inks are painted apart, so no order is worth a pixel of a plate.
+  [[nodiscard]] bool begin_plate(int plate, bool black, bool undecided, bool apart,
+                                 int32_t screened, const match_tolerance& tolerance);
   // For so many objects: what has painted them may have ended before they are added, and can't be
   // repeated then.
   [[nodiscard]] bool make_room(size_t count);
@@ -143,6 +144,7 @@ class JoinedObjects {
   uint32_t cursor_ = 0;
   uint32_t covered_to_ = 0;  // the end of a blend that the plate has painted as a whole
   bool undecided_ = false;
+  bool apart_ = false;
   PlateSet black_plate_ = 0;
   bool black_ = false;          // the plate in progress is
   size_t waiting_ = 0;          // of the latest that are put in: they may still go farther up

@@ -286,7 +286,8 @@ bool open_plate(bool colored) {
   const bool black = name == "Black",
              undecided = page.plates.empty() && sepdetect_page_name() != name;
   if (!objects->begin_plate(int(page.plates.size()), black, undecided,
-                            screened ? colorant : kNoColorant, current_match_tolerance())) {
+                            set.model == ProcessModel::cmyk, screened ? colorant : kNoColorant,
+                            current_match_tolerance())) {
     return false;
   }
   ++plates_begun;
