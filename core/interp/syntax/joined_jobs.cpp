@@ -328,15 +328,17 @@ void note_document(file_record* file, std::string_view comment) {
 
 void skip_to_job_end(file_record* file, Rest rest) {
   // Texts in any language have hardly a control character, packed data one in ten bytes.
-  constexpr int32_t kControl = 16, kPacked = 256;
-  int32_t strange = 0;
+  constexpr int32_t kControl = 16, kPacked = 256, kTrailer = 8;
+  int32_t strange = 0, text = 0;
   bool starts_line = true, is_ascii = true;
   for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
     const bool is_comment = byte == '%' && starts_line;
     if (!is_comment && !may_end_job(byte)) {
       const bool is_control = byte < ' ' && byte != '\f' && !is_text(char(byte));
       is_ascii = is_ascii && is_text(char(byte));
+      text = is_text(char(byte)) ? text + 1 : 0;
       strange = std::clamp(strange + (is_control ? kControl : -1), 0, 2 * kPacked);
+      if (text >= kTrailer) strange = std::min(strange, kPacked - 1);
       if (has_class(byte, kLineEnd)) count_line(file, byte);
       continue;
     }
