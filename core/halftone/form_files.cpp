@@ -9,6 +9,7 @@
 #include <numeric>
 
 #include "core/halftone/cache_file.h"
+#include "core/halftone/spots/dispersed_screens.h"
 #include "core/interp/format.h"
 
 namespace rip {
@@ -140,6 +141,8 @@ bool is_redirected(const screen_names& names) {
 
 bool is_kept_on_disk(const form_key& key, const screen_names& names) {
   if (key.name.empty() && names.redirected_halftone.empty()) return false;
+  // Customers name thousands of spot colours, and each would leave a file.
+  if (key.technique == Technique::tds && key.color_index >= kFirstSpotOrder) return false;
   return key.accurate || !names.member.empty() || is_redirected(names) ||
          key.technique == Technique::tds;
 }

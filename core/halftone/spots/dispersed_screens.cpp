@@ -26,10 +26,9 @@ int32_t grain_of(std::string_view name) {
 
 // Always the same, so that a plate that is made again fits the others.
 uint32_t order_of_spot(std::string_view colorant) {
-  constexpr uint32_t kFirst = 6;
   uint32_t hash = 2166136261;
   for (char c : colorant) hash = (hash ^ uint8_t(c)) * 16777619;
-  return std::max(hash, kFirst);
+  return std::max(hash, kFirstSpotOrder);
 }
 
 }  // namespace

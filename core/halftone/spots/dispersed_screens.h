@@ -10,6 +10,7 @@ namespace rip {
 
 // Which order a colorant has under a TDS screen: 0 to 3 for the process colours, with six inks 5
 // for green, and for a spot colour one that goes by its name. 4 is for all others.
+constexpr uint32_t kFirstSpotOrder = 6;
 uint32_t dispersed_color_index(std::string_view name, std::string_view colorant);
 
 bool is_own_dispersed_screen(const form_key& key);

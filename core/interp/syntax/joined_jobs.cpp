@@ -140,8 +140,31 @@ bool begins_in_text(std::string_view next) {
                              [](char c) { return is_text(c) || c == kEscape; });
 }
 
-// What has been passed over last.
 enum class Passed { text, data, packed_data };
+
+// Tells them by the latest bytes. Texts in any language have hardly a control character, packed
+// data one in ten bytes.
+class PassedBytes {
+ public:
+  void add(char c) {
+    const bool is_control = uint8_t(c) < ' ' && c != '\f' && !is_text(c);
+    is_ascii_ = is_ascii_ && is_text(c);
+    text_ = is_text(c) ? text_ + 1 : 0;
+    strange_ = std::clamp(strange_ + (is_control ? kControl : -1), 0, 2 * kPacked);
+    if (text_ >= kTrailer) strange_ = std::min(strange_, kPacked - 1);
+  }
+  Passed before(std::string_view next) const {
+    if (is_ascii_ || (strange_ < kControl && begins_in_text(next))) return Passed::text;
+    return strange_ < kPacked ? Passed::data : Passed::packed_data;
+  }
+
+ private:
+  static constexpr int32_t kControl = 16, kPacked = 256, kTrailer = 8;
+
+  bool is_ascii_ = true;
+  int32_t strange_ = 0;
+  int32_t text_ = 0;  // how many bytes of it came last
+};
 
 // The rest of a program may be its data, though text is none.
 bool ends_rest(std::string_view next, Rest rest, bool starts_line, Passed passed) {
@@ -327,29 +350,19 @@ void note_document(file_record* file, std::string_view comment) {
 }
 
 void skip_to_job_end(file_record* file, Rest rest) {
-  // Texts in any language have hardly a control character, packed data one in ten bytes.
-  constexpr int32_t kControl = 16, kPacked = 256, kTrailer = 8;
-  int32_t strange = 0, text = 0;
-  bool starts_line = true, is_ascii = true;
+  PassedBytes passed;
+  bool starts_line = true;
   for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
     const bool is_comment = byte == '%' && starts_line;
     if (!is_comment && !may_end_job(byte)) {
-      const bool is_control = byte < ' ' && byte != '\f' && !is_text(char(byte));
-      is_ascii = is_ascii && is_text(char(byte));
-      text = is_text(char(byte)) ? text + 1 : 0;
-      strange = std::clamp(strange + (is_control ? kControl : -1), 0, 2 * kPacked);
-      if (text >= kTrailer) strange = std::min(strange, kPacked - 1);
+      passed.add(char(byte));
       if (has_class(byte, kLineEnd)) count_line(file, byte);
       continue;
     }
     file_ungetc(file);
     const std::string_view next = ahead(file);
-    const bool in_text = is_ascii || (strange < kControl && begins_in_text(next));
-    const Passed passed = in_text             ? Passed::text
-                          : strange < kPacked ? Passed::data
-                                              : Passed::packed_data;
     if (leaves_for_job(next) || (byte == kEndsJob && cuts_figure(file, next)) ||
-        (open_documents(file) == 0 && ends_rest(next, rest, starts_line, passed))) {
+        (open_documents(file) == 0 && ends_rest(next, rest, starts_line, passed.before(next)))) {
       file->flags |= kFileEof;
       return;
     }
