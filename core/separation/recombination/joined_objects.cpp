@@ -286,16 +286,17 @@ bool JoinedObjects::take_back_hidden(const plate_mark& mark, uint32_t place) {
     return ink > 0 &&
            recombine_area_covers(mark, {*one.object, one.bounds, description_of(one)}, {});
   };
+  auto is_in_the_way = [&](const joined_object& one) {
+    const bool near = is_near(one);
+    all_hidden = all_hidden && near;
+    return near && !may_go(one);
+  };
   const std::span above = all().subspan(place + 1, cursor_ - std::min(place + 1, cursor_));
   for (const joined_object& held : above) {
-    if (!is_own(held)) continue;
-    if (is_near(held) && !may_go(held)) return false;
-    all_hidden = all_hidden && is_near(held);
+    if (is_own(held) && is_in_the_way(held)) return false;
   }
   for (const joined_object& added : added_) {
-    if (added.place <= place) continue;
-    if (is_near(added) && !may_go(added)) return false;
-    all_hidden = all_hidden && is_near(added);
+    if (added.place > place && is_in_the_way(added)) return false;
   }
   for (joined_object& held : above) {
     if (is_own(held) && is_near(held))
