@@ -563,6 +563,11 @@ bool Builder::to_plate(int32_t colorant) {
 }
 
 bool Builder::from_plates(bool& managed) {
+  const std::span<const plate_ink> plates = recombine_plate_inks();
+  if (end_.use == ColorUse::shading && recombine_joins_pixels) {
+    for (int32_t i = 0; i < std::ssize(plates); ++i) colorants_.push_back(kFirstPlateColorant + i);
+    return true;
+  }
   color_chain_head cmyk;
   cmyk.kind = SpaceKind::device_cmyk;
   cmyk.ncomps = 4;
@@ -573,7 +578,6 @@ bool Builder::from_plates(bool& managed) {
   end_ = process.end_;
   end_.inverted = end_.inverted != recombine_is_negative();
   colorants_ = process.colorants_;
-  const std::span<const plate_ink> plates = recombine_plate_inks();
   std::ranges::copy(spots_of_plates(plates), std::back_inserter(colorants_));
   return append(plate_mixture_create(plates, std::move(links), process.kind_, process.ncomps_));
 }

@@ -16,6 +16,12 @@ constexpr int kMostPlates = 64;
 // ink: 0 is none.
 constexpr int32_t kFirstPlateColorant = 1024;
 constexpr uint16_t kFullPlateInk = 8192;
+// The same where the pixels of plates are joined. A byte holds one value more.
+constexpr uint16_t kFullPlateByte = 254;
+
+// What inks look like depends on the others in their place, so it is the pixels of the plates that
+// are joined, and not their objects. Decided with a page's first plate.
+inline bool recombine_joins_pixels = false;
 
 struct plate_ink {
   int32_t spot = kNoColorant;      // the page's colorant, when the plate stays one

@@ -279,7 +279,8 @@ bool pattern_for_color(int color_type, const dl_pattern*& pattern) {
     return color_chain_invoke_single(*current_gstate, color_type);
   } else if (recombine_is_intercepting()) {
     const int32_t plate = recombine_separation_of(*current_gstate, color_type);
-    return dl_color_make(1, &plate, &kFullPlateInk, current_dl_color, 0);
+    const uint16_t full = max_tint_level(0, plate);
+    return dl_color_make(1, &plate, &full, current_dl_color, 0);
   } else {
     dl_color_get_white(current_dl_color);
   }

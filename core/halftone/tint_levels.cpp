@@ -58,7 +58,8 @@ screen_entry* entry_to_prepare(screen_record* screen, int32_t colorant) {
 }  // namespace
 
 uint16_t max_tint_level(int32_t screen, int32_t colorant) {
-  if (colorant >= kFirstPlateColorant) return kFullPlateInk;
+  if (colorant >= kFirstPlateColorant)
+    return recombine_joins_pixels ? kFullPlateByte : kFullPlateInk;
   if (colorants().contone()) return static_cast<uint16_t>(colorants().values_per_component - 1);
   const halftone_form* form = find_screen_form(screen, colorant);
   return form ? form->top_level() : 1;

@@ -63,7 +63,8 @@ bool tone_table::compute(double value, uint16_t& level) const {
   if (!transfer_.evaluate(light, light)) return false;
   if (negative_) light = 1 - light;
   if (colorant_ >= kFirstPlateColorant) {
-    level = static_cast<uint16_t>(kFullPlateInk * (1 - clip(light, {0, 1})) + 0.5);
+    level =
+        static_cast<uint16_t>(max_tint_level(screen_, colorant_) * (1 - clip(light, {0, 1})) + 0.5);
     return true;
   }
   light = along_curve(share_, along_curve(calibration_, light));

@@ -128,32 +128,10 @@ class InksBelow {
   }
 
   bool lend_to(joined_object& joined) {
-    PlateSet unknown = 0;
     for (PlateSet plates = lacking(joined); plates; plates &= plates - 1) {
       const int plate = std::countr_zero(plates);
       const joined_object* lower = find_below(joined, plate);
-      if (!lower) unknown |= PlateSet{1} << plate;
       if (lower && !lend(joined, plate, *lower)) return false;
-    }
-    joined.darkens = unknown && is_flat(joined) && is_darkest(joined);
-    return true;
-  }
-
-  // On its own plates.
-  bool is_darkest(const joined_object& joined) {
-    const dl_color_entry& color = *joined.object->color;
-    for (int i = 0; i < color.listed; ++i) {
-      const int plate = color.colorants()[i] - kFirstPlateColorant;
-      const uint16_t level = color.levels()[i];
-      const uint32_t last =
-          painted_[size_t(plate)].find_last(squares_.under(joined.bounds), [&](uint32_t at) {
-            pixel_box common;
-            return --patience_for_darker_ < 0 ||
-                   (intersect(objects_[at].bounds, joined.bounds, common) &&
-                    (is_darker(objects_[at], plate, level) || covers(objects_[at], joined)));
-          });
-      if (patience_for_darker_ < 0 || (last && is_darker(objects_[last - 1], plate, level)))
-        return false;
     }
     return true;
   }
@@ -163,22 +141,14 @@ class InksBelow {
     return dl_object_is_captured(*joined.object) && kind != DlKind::image &&
            kind != DlKind::group && !joined.object->state->pattern;
   }
-  static bool is_darker(const joined_object& lower, int plate, uint16_t level) {
-    if (!is_flat(lower)) return level < kFullPlateInk;
-    dl_color_cursor color = dl_color_open(lower.object->color);
-    uint16_t own = 0;
-    dl_color_colorant_value(color, kFirstPlateColorant + plate, own);
-    return own > level;
-  }
-
   JoinedObjects& joined_;
   const std::span<joined_object> objects_;
   const JoinedInks& inks_;
   const bool managed_, keeps_black_;
   const joined_object bare_ = {};
   const PageSquares squares_;
-  std::vector<PlateObjects> painted_;                           // by each plate
-  int64_t patience_ = 1 << 26, patience_for_darker_ = 1 << 24;  // for going through them
+  std::vector<PlateObjects> painted_;  // by each plate
+  int64_t patience_ = 1 << 26;         // for going through them
 };
 
 }  // namespace

@@ -11,12 +11,12 @@
 #include "core/geometry/sample_unpack.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/tint_levels.h"
-#include "core/images/color_cache.h"
 #include "core/images/image_record.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "core/render/images/image_samples.h"
 #include "core/separation/recombination/joined_samples.h"
+#include "core/separation/recombination/kept_mixtures.h"
 
 namespace rip {
 
@@ -71,8 +71,6 @@ class ImageConversion {
   bool make_store();
   void read_tints(const PlateSamples& from, int32_t row);
   void keep_unpainted();
-  bool convert_tints(const float* tints, uint16_t* levels, size_t count);
-  bool convert_colours();
   bool convert_row(int32_t row);
 
   dl_image& image_;
@@ -90,15 +88,11 @@ class ImageConversion {
   PoolArray<uint16_t> levels_;
   PoolArray<uint8_t> packed_;
   std::vector<uint16_t> plate_levels_;
-  // Scans of film have few colours, and photographs many pixels alike.
-  std::vector<KeptColors::Key> keys_;  // what the plates have of each pixel
-  std::optional<KeptColors> known_;
-  std::vector<size_t> new_;  // pixels whose colours are not known
-  int32_t strange_rows_ = 0, rows_to_skip_ = 0;
-  std::vector<float> new_tints_;
-  std::vector<uint16_t> new_levels_;
+  std::vector<KeptColors::Key>
+      keys_;  // what the plates have of each pixel, if there is room for it
+  KeptMixtures mixtures_{kImageColor, inputs_};
   std::vector<PlateSet> painted_;  // on which plates, for each pixel of transparent line work
-  bool transparent_ = false, blank_ = true, managed_ = false, keeps_store_ = false;
+  bool transparent_ = false, managed_ = false, keeps_store_ = false;
 };
 
 constexpr size_t kLevelBits = std::bit_width(kFullPlateInk);
@@ -110,7 +104,7 @@ float tint_of(uint16_t level) {
 // Each ink goes to a colorant of its own, whatever the others are. A part has only the samples of
 // others.
 bool ImageConversion::is_plate_by_plate() const {
-  return !managed_ && inks_.separable() && record_.expander.count > 0 &&
+  return !managed_ && record_.expander.count > 0 &&
          std::ranges::all_of(plates_, [this](auto& from) {
            return from.channel->table &&
                   std::ranges::count(outputs_, inks_.colorant_of_plate(int(from.plate))) == 1;
@@ -135,7 +129,10 @@ bool ImageConversion::convert_tables() {
     std::fill_n(tints_.get(), size_t(entries) * inputs_, 0.0f);
     for (size_t i = 0; i < count; ++i)
       tints_[i * inputs_ + from.plate] = tint_of(from.channel->table[i]);
-    if (!convert_tints(tints_.get(), levels_.get(), size_t(entries))) return false;
+    if (!mixtures_.convert({}, {tints_.get(), size_t(entries) * inputs_},
+                           {levels_.get(), size_t(entries) * outputs_.size()})) {
+      return false;
+    }
     const int32_t colorant = inks_.colorant_of_plate(int(from.plate));
     const auto output = size_t(std::ranges::find(outputs_, colorant) - outputs_.begin());
     ExpanderChannel& channel =
@@ -157,7 +154,6 @@ void ImageConversion::fill_lent_tints() {
   tints_of_color(*own_.color, {tints_.get(), inputs_});
   for (size_t plate = 0; plate < inputs_; ++plate) {
     if (!(below_ >> plate & 1)) tints_[plate] = 0;
-    blank_ = blank_ && (tints_[plate] == 0 || !inks_.is_seen(int(plate)));
   }
   for (size_t i = 1; i < columns_; ++i) std::copy_n(tints_.get(), inputs_, &tints_[i * inputs_]);
 }
@@ -197,12 +193,10 @@ void ImageConversion::read_tints(const PlateSamples& from, int32_t row) {
                      from.record->geometry.height, window.first_row, window.rows);
   uint16_t* levels = room_for(plate_levels_, size_t(window.columns));
   samples_.expand(from.record->store, *from.channel, 0, row, window.columns, levels);
-  const bool seen = inks_.is_seen(int(from.plate));
   for (size_t i = 0; i < columns_; ++i) {
     const uint16_t level = levels[from.columns[i]];
     tints_[i * inputs_ + from.plate] = tint_of(level);
-    keys_[i] = keys_[i] << kLevelBits | (level == kUnpaintedLevel ? 0 : level);
-    blank_ = blank_ && (level == 0 || level == kUnpaintedLevel || !seen);
+    if (!keys_.empty()) keys_[i] = keys_[i] << kLevelBits | (level == kUnpaintedLevel ? 0 : level);
     if (transparent_ && level != kUnpaintedLevel) painted_[i] |= PlateSet{1} << from.plate;
   }
 }
@@ -210,65 +204,22 @@ void ImageConversion::read_tints(const PlateSamples& from, int32_t row) {
 // What no plate paints leaves alone what lies below.
 void ImageConversion::keep_unpainted() {
   for (size_t output = 0; output < outputs_.size(); ++output) {
-    const PlateSet plates =
-        inks_.separable() ? inks_.plates_of_colorant(outputs_[output], managed_) : ~PlateSet{0};
+    const PlateSet plates = inks_.plates_of_colorant(outputs_[output], managed_);
     for (size_t i = 0; i < columns_; ++i) {
       if (!(painted_[i] & plates)) levels_[i * outputs_.size() + output] = kUnpaintedLevel;
     }
   }
 }
 
-bool ImageConversion::convert_tints(const float* tints, uint16_t* levels, size_t count) {
-  for (size_t first = 0; first < count; first += kColorBlock) {
-    if (!color_chain_invoke_block(*current_gstate, kImageColor, tints + first * inputs_,
-                                  levels + first * outputs_.size(),
-                                  int(std::min<size_t>(kColorBlock, count - first)))) {
-      return false;
-    }
-  }
-  return true;
-}
-
-bool ImageConversion::convert_colours() {
-  if (plates_.size() * kLevelBits > 127 || rows_to_skip_ > 0) {
-    rows_to_skip_ = std::max(rows_to_skip_ - 1, 0);
-    return convert_tints(tints_.get(), levels_.get(), columns_);
-  }
-  const size_t outputs = outputs_.size();
-  if (!known_) known_.emplace(outputs);
-  new_.clear();
-  new_tints_.clear();
-  for (size_t i = 0; i < columns_; ++i) {
-    if (const uint16_t* levels = known_->find(keys_[i])) {
-      std::copy_n(levels, outputs, &levels_[i * outputs]);
-    } else {
-      new_.push_back(i);
-      new_tints_.insert(new_tints_.end(), &tints_[i * inputs_], &tints_[i * inputs_] + inputs_);
-    }
-  }
-  new_levels_.resize(new_.size() * outputs);
-  if (!convert_tints(new_tints_.data(), new_levels_.data(), new_.size())) return false;
-  for (size_t n = 0; n < new_.size(); ++n) {
-    const uint16_t* levels = &new_levels_[n * outputs];
-    std::copy_n(levels, outputs, &levels_[new_[n] * outputs]);
-    known_->keep(keys_[new_[n]], levels);
-  }
-  // In a noisy photograph looking for them costs more than it saves.
-  strange_rows_ = new_.size() > columns_ / 2 ? strange_rows_ + 1 : 0;
-  constexpr int32_t kMostStrangeRows = 2, kSkippedRows = 30;
-  if (strange_rows_ == kMostStrangeRows) {
-    strange_rows_ = 0;
-    rows_to_skip_ = kSkippedRows;
-  }
-  return true;
-}
-
 bool ImageConversion::convert_row(int32_t row) {
   if (transparent_) painted_.assign(columns_, 0);
-  keys_.assign(columns_, 0);
+  keys_.assign(plates_.size() * kLevelBits <= 127 ? columns_ : 0, 0);
   for (const PlateSamples& from : plates_) read_tints(from, row);
   if (samples_.failed()) return raise_error(PsError::ioerror);
-  if (!convert_colours()) return false;
+  if (!mixtures_.convert(keys_, {tints_.get(), columns_ * inputs_},
+                         {levels_.get(), columns_ * outputs_.size()})) {
+    return false;
+  }
   if (transparent_) keep_unpainted();
   image_store_plane& plane = *store_.planes[0];
   pack_samples(plane.format().bits, levels_.get(), columns_ * outputs_.size(), packed_.get());
@@ -281,7 +232,6 @@ bool ImageConversion::install() {
   std::swap(record_.expander, expander_);
   record_.expander.transparent = transparent_;
   record_.stamp = kNotRecombined;
-  if (blank_ && inks_.is_dropped_when_blank(own_)) return dl_color_set_none(image_.color), true;
 
   const uint16_t no_levels[kMostComponents] = {};
   dl_color_cursor color;

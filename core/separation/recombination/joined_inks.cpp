@@ -5,19 +5,13 @@
 #include <bit>
 
 #include "core/dl/dl_object.h"
+#include "core/halftone/tint_levels.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/joined_objects.h"
 
 namespace rip {
 
 namespace {
-
-// Where inks can't be painted apart.
-bool darken_or_cover(dl_color_cursor& color, const ObjectInks& inks) {
-  color.color_flags = inks.darkens ? 0 : kColorKnockout;
-  return !inks.darkens || dl_color_set_overprint(OverprintList::keep_unlisted,
-                                                 OverprintMerge::replace, 0, nullptr, color);
-}
 
 bool set_list(dl_color_cursor& color, OverprintList kind, const std::vector<int32_t>& colorants) {
   return colorants.empty() ||
@@ -31,8 +25,7 @@ ObjectInks::ObjectInks(const joined_object& joined)
     : color(joined.color2 ? joined.color2 : joined.object->color),
       own(plates_of_color(*joined.object->color)),
       all(own | plates_of_color(*color)),
-      lent(joined.lent),
-      darkens(joined.darkens) {}
+      lent(joined.lent) {}
 
 PlateSet plates_of_color(const dl_color_entry& captured) {
   PlateSet plates = 0;
@@ -43,18 +36,22 @@ PlateSet plates_of_color(const dl_color_entry& captured) {
 
 void tints_of_color(const dl_color_entry& captured, std::span<float> tints) {
   std::ranges::fill(tints, 0.0f);
+  const uint16_t full = max_tint_level(0, kFirstPlateColorant);
   for (int i = 0; i < captured.listed; ++i) {
     const auto plate = size_t(captured.colorants()[i] - kFirstPlateColorant);
-    if (plate < tints.size()) tints[plate] = float(captured.levels()[i]) / kFullPlateInk;
+    if (plate < tints.size()) tints[plate] = float(captured.levels()[i]) / float(full);
   }
+}
+
+JoinedInks::JoinedInks(int plates) : count_(plates), all_(~PlateSet{0} >> (kMostPlates - plates)) {
+  for (int i = 0; i < plates; ++i)
+    colorants_.push_back({kFirstPlateColorant + i, PlateSet{1} << i, 0, false});
 }
 
 JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> names,
                        std::span<const plate_ink> inks)
-    : count_(int(inks.size())),
-      all_(~PlateSet{0} >> (kMostPlates - count_)),
-      separable_(page.model == ProcessModel::cmyk) {
-  for (size_t ink = 0; separable_ && ink < 4; ++ink) {
+    : count_(int(inks.size())), all_(~PlateSet{0} >> (kMostPlates - count_)) {
+  for (size_t ink = 0; ink < page.process.size() && ink < 4; ++ink) {
     Colorant colorant = {colorant_painted_as(page, page.process[ink]), 0, 0, true};
     for (size_t plate = 0; plate < inks.size(); ++plate) {
       if (inks[plate].cmyk[ink] == 0) continue;
@@ -79,16 +76,8 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
   std::ranges::sort(colorants_, {}, &Colorant::index);
 }
 
-bool JoinedInks::is_blank(const ObjectInks& inks) const {
-  for (int i = 0; i < inks.color->listed; ++i) {
-    const int plate = inks.color->colorants()[i] - kFirstPlateColorant;
-    if (inks.color->levels()[i] != 0 && is_seen(plate)) return false;
-  }
-  return true;
-}
-
 bool JoinedInks::is_solid_black(const dl_color_entry& captured) const {
-  return separable_ && captured.listed == 1 && captured.levels()[0] == kFullPlateInk &&
+  return captured.listed == 1 && captured.levels()[0] == kFullPlateInk &&
          plates_of_color(captured) == black_;
 }
 
@@ -99,7 +88,7 @@ bool JoinedInks::shares_inks() const {
 }
 
 bool JoinedInks::depends_on_others(PlateSet plates, bool managed) const {
-  return !separable_ || std::ranges::any_of(colorants_, [&](const Colorant& colorant) {
+  return std::ranges::any_of(colorants_, [&](const Colorant& colorant) {
     const PlateSet into = plates_of_colorant(colorant.index, managed);
     return (into & plates) && (into & ~plates);
   });
@@ -138,7 +127,6 @@ JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool man
 
 bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks,
                                 bool managed) const {
-  if (!separable_) return darken_or_cover(color, inks);
   auto [dropped, added_to] = overprinted(inks, managed);
   color.color_flags = 0;
   if (added_to.empty()) return set_list(color, OverprintList::drop, dropped);
@@ -150,7 +138,6 @@ bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks,
 
 bool JoinedInks::apply_overprint(dl_color_cursor& color, const ObjectInks& inks,
                                  bool managed) const {
-  if (!separable_) return darken_or_cover(color, inks);
   const auto [dropped, added_to] = overprinted(inks, managed);
   color.color_flags = 0;
   return set_list(color, OverprintList::drop, dropped) && dl_color_drop_overprinted(color) &&

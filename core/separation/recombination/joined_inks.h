@@ -23,7 +23,7 @@ void tints_of_color(const dl_color_entry& captured, std::span<float> tints);
 struct ObjectInks {
   dl_color_entry* color;  // with all of them
   PlateSet own, all;
-  bool lent, darkens;  // see joined_object
+  bool lent;  // see joined_object
 
   explicit ObjectInks(const joined_object& joined);
 };
@@ -32,10 +32,11 @@ class JoinedInks {
  public:
   JoinedInks(const colorant_set& page, std::span<const std::string> names,
              std::span<const plate_ink> inks);
+  // Of plates that are painted as they are.
+  explicit JoinedInks(int plates);
 
   int plate_count() const { return count_; }
   PlateSet all_plates() const { return all_; }
-  bool separable() const { return separable_; }  // each ink can be painted without the others
   // Whether several plates go into one ink, as spot colours do that are made of process inks.
   bool shares_inks() const;
   // Whether what these plates paint goes into inks that others go into, too.
@@ -44,11 +45,6 @@ class JoinedInks {
   bool is_solid_black(const dl_color_entry& captured) const;
   // White and varnish may have no look: then a proof is as if they were not there.
   bool is_seen(int plate) const { return !(unseen_ & PlateSet{1} << plate); }
-  bool is_blank(const ObjectInks& inks) const;
-  // Where inks can't be painted apart, an object without any would cover what it never has.
-  bool is_dropped_when_blank(const ObjectInks& inks) const {
-    return !separable_ && inks.all != all_;
-  }
 
   // The colorant that is this plate's ink and no other's, or kNoColorant.
   int32_t colorant_of_plate(int plate) const;
@@ -80,7 +76,6 @@ class JoinedInks {
   std::vector<Colorant> colorants_;
   int count_;
   PlateSet all_, spots_ = 0, unseen_ = 0, black_ = 0;
-  bool separable_;
 };
 
 }  // namespace rip

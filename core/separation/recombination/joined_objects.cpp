@@ -115,7 +115,7 @@ bool JoinedObjects::finish() {
   for (const joined_object& partner : earlier_) {
     if (!added_.push(partner)) return false;
   }
-  if (!earlier_.empty() || !std::exchange(in_order_, true)) {
+  if (!earlier_.empty()) {
     std::ranges::stable_sort(added_, {}, [](const joined_object& added) {
       return std::pair(added.place, !added.partner);
     });
@@ -148,7 +148,7 @@ void JoinedObjects::free_parted_blends() {
   }
 }
 
-bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, bool apart, int32_t screened,
+bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t screened,
                                 const match_tolerance& tolerance) {
   if (!finish()) return false;
   by_key_.begin();
@@ -166,7 +166,6 @@ bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, bool apar
   holds_blends_ = !blends_.empty();
   cursor_ = covered_to_ = 0;
   undecided_ = undecided;
-  apart_ = apart;
   screened_ = screened_by_[size_t(plate)] = screened;
   black_ = black;
   if (black) black_plate_ = PlateSet{1} << plate;
@@ -256,69 +255,6 @@ bool JoinedObjects::covered_since(const plate_mark& mark, uint32_t place) {
   });
 }
 
-// A page number may stand below a photograph and again, in white, above it: plates that leave out
-// the lower one have told the place of the upper one. What the mark hides is given up for it, and
-// the plate goes on from there when it has nothing else above.
-bool JoinedObjects::take_back_hidden(const plate_mark& mark, uint32_t place) {
-  const bool is_opaque =
-      (is_fill(mark.object) || is_gradient(mark.object)) && !mark.object.state->pattern;
-  if (apart_ || !is_opaque || patience_ < 0) return false;
-  const int32_t colorant = mark.object.color->colorants()[0];
-  const PlateSet plate = plates_of_color(*mark.object.color);
-  bool all_hidden = covered_to_ <= place;
-  auto is_own = [plate](const joined_object& held) {
-    return !dl_object_is_captured(*held.object) || (plates_of_color(*held.object->color) & plate);
-  };
-  auto is_near = [&mark](const joined_object& one) {
-    pixel_box common;
-    return intersect(one.bounds, mark.bounds, common);
-  };
-  // White is the place of what the other plates have there.
-  auto may_go = [&](const joined_object& one) {
-    const DlKind kind = one.object->kind;
-    if (!dl_object_is_captured(*one.object) || one.blend || kind == DlKind::image ||
-        kind == DlKind::group) {
-      return false;
-    }
-    dl_color_cursor color = dl_color_open(one.object->color);
-    uint16_t ink = 0;
-    dl_color_colorant_value(color, colorant, ink);
-    return ink > 0 &&
-           recombine_area_covers(mark, {*one.object, one.bounds, description_of(one)}, {});
-  };
-  auto is_in_the_way = [&](const joined_object& one) {
-    const bool near = is_near(one);
-    all_hidden = all_hidden && near;
-    return near && !may_go(one);
-  };
-  const std::span above = all().subspan(place + 1, cursor_ - std::min(place + 1, cursor_));
-  for (const joined_object& held : above) {
-    if (is_own(held) && is_in_the_way(held)) return false;
-  }
-  for (const joined_object& added : added_) {
-    if (added.place > place && is_in_the_way(added)) return false;
-  }
-  for (joined_object& held : above) {
-    if (is_own(held) && is_near(held))
-      (void)dl_color_slot_remove_colorant(held.object->color, colorant);
-  }
-  size_t kept = 0, waiting = 0;
-  for (size_t i = 0; i < added_.size(); ++i) {
-    joined_object& added = added_[i];
-    if (added.place > place && is_near(added)) {
-      free_room(added);
-      dl_object_free(added.object);
-      continue;
-    }
-    waiting += i >= added_.size() - waiting_;
-    added_[kept++] = added;
-  }
-  added_.truncate(kept);
-  waiting_ = waiting;
-  if (all_hidden) cursor_ = place;
-  return true;
-}
-
 // Exactly, or else within the tolerance.
 bool JoinedObjects::find_earlier(const plate_mark& mark, Match& match) {
   if (cursor_ == 0) return true;
@@ -341,10 +277,7 @@ bool JoinedObjects::find_earlier(const plate_mark& mark, Match& match) {
                              }),
              false};
   }
-  if (match.place != kNoPlace && covered_since(mark, match.place) &&
-      !take_back_hidden(mark, match.place)) {
-    match.place = kNoPlace;
-  }
+  if (match.place != kNoPlace && covered_since(mark, match.place)) match.place = kNoPlace;
   return true;
 }
 
@@ -374,24 +307,6 @@ bool JoinedObjects::find_blend(const plate_mark& first, const vignette_record& r
   }
   place = found[is_close_behind(found[1], found[0])];
   return true;
-}
-
-// One that the plate has gone past, and has not painted on since.
-bool JoinedObjects::find_earlier_blend(const plate_mark& first, const vignette_record& record,
-                                       uint32_t& place) {
-  const uint32_t before = std::exchange(cursor_, 0);
-  const bool done = find_blend(first, record, place);
-  cursor_ = before;
-  if (place >= before || !held_[place].blend) return place = kNoPlace, done;
-  const PlateSet plate = plates_of_color(*first.object.color);
-  const uint32_t end = end_of_blend(place);
-  const plate_mark whole = {first.object, blend(held_[place].blend).bounds, {}};
-  const bool is_free =
-      end <= before && std::ranges::none_of(all().subspan(place, end - place), [=](auto& held) {
-        return plates_of_color(*held.object->color) & plate;
-      });
-  if (!is_free || covered_since(whole, end - 1)) place = kNoPlace;
-  return done;
 }
 
 bool JoinedObjects::index_gradients() {
@@ -605,17 +520,6 @@ bool JoinedObjects::sort_members_in(std::span<vignette_candidate> members, uint3
   });
 }
 
-// The plate goes on where it was.
-bool JoinedObjects::sort_in_earlier(std::span<vignette_candidate> members, uint32_t place) {
-  const uint32_t before = cursor_, covered = covered_to_;
-  put_waiting_below(before);
-  in_order_ = false;
-  const bool done = sort_members_in(members, place);
-  cursor_ = before;
-  covered_to_ = covered;
-  return done;
-}
-
 bool JoinedObjects::add_members(std::span<vignette_candidate> members, uint32_t number,
                                 bool& any_new) {
   return std::ranges::all_of(members, [&](vignette_candidate& member) {
@@ -689,15 +593,6 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
     dl_fill_shape_free(record.outline_trap.edges);
     blend(held_[place].blend).record.members_marked |= record.members_marked;
     return sort_members_in(members, place) ? AddResult::merged : AddResult::no_memory;
-  }
-  if (place == kNoPlace && !apart_) {
-    uint32_t earlier;
-    if (!find_earlier_blend(first, record, earlier)) return AddResult::no_memory;
-    if (earlier != kNoPlace) {
-      dl_fill_shape_free(record.outline_trap.edges);
-      blend(held_[earlier].blend).record.members_marked |= record.members_marked;
-      return sort_in_earlier(members, earlier) ? AddResult::merged : AddResult::no_memory;
-    }
   }
   joined_blend own = {record, kNoPixels};
   for (const vignette_candidate& member : members) own.bounds = unite(own.bounds, member.bounds);

@@ -4,10 +4,9 @@
 // touches its ink. So each new object is merged with the first one that matches it behind the last
 // match, or else put in right there. Indexes by shapes find that one without a walk, also when the
 // plates have nothing in common. Plates that leave out what has none of their ink may have told the
-// order wrongly: an earlier match will do when nothing of the plate lies between, or only what it
-// hides.
+// order wrongly: an earlier match will do when nothing of the plate lies between.
 //
-// Where inks can't be painted apart, what only one plate has covers the others or is covered. So it
+// Where inks go into each other, what only one plate has covers the others or is covered. So it
 // goes up as far as its order allows, but not above what is smaller; and black lies above all.
 //
 // A gradient may be one fill on other plates, or white. The fill goes right below it, and lends it
@@ -45,7 +44,6 @@ struct joined_object {
   // When the page is complete: the inks of other plates that lie where it does, or null.
   bool is_source = false;  // it is painted in parts; see joined_pictures.h
   bool lent = false;       // their own objects are cut otherwise, so it has to stand in for them
-  bool darkens = false;    // they are not known, and its own plates have nothing darker below it
   dl_color_entry* color2 = nullptr;
   PlateSet below = 0;     // the plates of which it is only lent what lies below it
   PlateSet screened = 0;  // the plates that have its pattern, which is the bitmap of a screen
@@ -56,9 +54,8 @@ class JoinedObjects {
  public:
   // `screened`: the colorant that takes its screen from this plate, or kNoColorant. `undecided`: it
   // may be no plate; see undecided_page.h. False after VMerror.
-  // `apart`: inks are painted apart, so no order is worth a pixel of a plate.
-  [[nodiscard]] bool begin_plate(int plate, bool black, bool undecided, bool apart,
-                                 int32_t screened, const match_tolerance& tolerance);
+  [[nodiscard]] bool begin_plate(int plate, bool black, bool undecided, int32_t screened,
+                                 const match_tolerance& tolerance);
   // For so many objects: what has painted them may have ended before they are added, and can't be
   // repeated then.
   [[nodiscard]] bool make_room(size_t count);
@@ -109,10 +106,8 @@ class JoinedObjects {
   bool index_outlines();
   bool find_match(const plate_mark& mark, Match& match);
   bool covered_since(const plate_mark& mark, uint32_t place);
-  bool take_back_hidden(const plate_mark& mark, uint32_t place);
   bool find_earlier(const plate_mark& mark, Match& match);
   bool find_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
-  bool find_earlier_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
   bool index_gradients();
   bool find_area(const plate_mark& mark, bool gradient, uint32_t& place);
 
@@ -130,11 +125,9 @@ class JoinedObjects {
   AddResult sort_in(uint32_t first, uint32_t end, const plate_mark& mark);
   bool add_members(std::span<vignette_candidate> members, uint32_t blend, bool& any_new);
   bool sort_members_in(std::span<vignette_candidate> members, uint32_t place);
-  bool sort_in_earlier(std::span<vignette_candidate> members, uint32_t place);
 
   GrowingArray<joined_object, 1> held_, added_;
   GrowingArray<joined_object, 1> earlier_;  // added as partners of what the plate had gone past
-  bool in_order_ = true;                    // are those added before
   Doubtful doubtful_;
   GrowingArray<dl_shape_description, 1> descriptions_;
   GrowingArray<joined_blend, 1> blends_;
@@ -144,7 +137,6 @@ class JoinedObjects {
   uint32_t cursor_ = 0;
   uint32_t covered_to_ = 0;  // the end of a blend that the plate has painted as a whole
   bool undecided_ = false;
-  bool apart_ = false;
   PlateSet black_plate_ = 0;
   bool black_ = false;          // the plate in progress is
   size_t waiting_ = 0;          // of the latest that are put in: they may still go farther up

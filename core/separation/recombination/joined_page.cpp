@@ -30,6 +30,7 @@
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/inks_below.h"
 #include "core/separation/recombination/joined_pictures.h"
+#include "core/separation/recombination/joined_pixels.h"
 #include "core/separation/recombination/joined_samples.h"
 #include "core/separation/recombination/knockouts.h"
 #include "core/separation/recombination/recombination.h"
@@ -67,6 +68,7 @@ class PageConversion {
   PageConversion(JoinedObjects& objects, std::span<const std::string> names)
       : joined_(objects),
         objects_(objects.all()),
+        names_(names),
         inks_(page_colorants(*current_gstate), names, recombine_plate_inks()) {}
 
   bool run();
@@ -74,6 +76,7 @@ class PageConversion {
  private:
   bool set_up();
   bool bring_inks_together();
+  bool make_plate_color(std::span<const float> tints, PlateSet plates);
   bool make_color(std::span<const float> tints, const ObjectInks& own);
   bool convert_color(const joined_object& joined);
   bool convert_cell(const ObjectInks& own, PlateSet screened, const dl_pattern& pattern,
@@ -85,12 +88,15 @@ class PageConversion {
   bool add_vignette(std::span<joined_object> members);
   bool add_all();
   bool step();
+  bool paint_shading(joined_object& joined);
+  bool join_pixels();
 
   JoinedObjects& joined_;
   std::span<joined_object> objects_;
+  const std::span<const std::string> names_;
   JoinedInks inks_;
   // What screens have become in colour. Their inks are kept as long as this.
-  using Cell = std::tuple<const dl_pattern*, dl_color_entry*, PlateSet, PlateSet, bool, bool>;
+  using Cell = std::tuple<const dl_pattern*, dl_color_entry*, PlateSet, PlateSet, bool>;
   std::map<Cell, const dl_pattern*> cells_;
   ProgressDial dial_;
   int64_t done_ = 0;
@@ -119,8 +125,7 @@ bool PageConversion::bring_inks_together() {
   auto managed = [](int color_type) {
     return current_gstate->colour.heads[color_type]->chain->managed;
   };
-  const bool together =
-      !inks_.separable() || managed(kFillColor) || managed(kImageColor) || inks_.shares_inks();
+  const bool together = managed(kFillColor) || managed(kImageColor) || inks_.shares_inks();
   if (trapping_is_active() && !recombine_take_knockouts(joined_, inks_, managed(kFillColor)))
     return false;
   if (together && !recombine_separate_pictures(joined_)) return false;
@@ -135,8 +140,21 @@ bool PageConversion::step() {
   return !poll_due() || poll();
 }
 
+bool PageConversion::make_plate_color(std::span<const float> tints, PlateSet plates) {
+  int32_t colorants[kMostPlates];
+  uint16_t levels[kMostPlates];
+  int count = 0;
+  for (int plate = 0; plate < inks_.plate_count(); ++plate) {
+    if (!(plates >> plate & 1)) continue;
+    colorants[count] = kFirstPlateColorant + plate;
+    levels[count++] = uint16_t(std::lround(tints[size_t(plate)] * kFullPlateByte));
+  }
+  return dl_color_make(count, colorants, levels, current_dl_color, 0);
+}
+
 // In current_dl_color. What overprints has been settled by the plates, also for black.
 bool PageConversion::make_color(std::span<const float> tints, const ObjectInks& own) {
+  if (recombine_joins_pixels) return make_plate_color(tints, own.own);
   const bool overprints = std::exchange(system_params.Overprint, false);
   const bool converted = set_color_values(*current_gstate, kFillColor, tints.data()) &&
                          color_chain_invoke_single(*current_gstate, kFillColor);
@@ -150,10 +168,6 @@ bool PageConversion::convert_color(const joined_object& joined) {
   dl_object& object = *joined.object;
   if (object.state->pattern) return convert_pattern(joined);
   const ObjectInks own(joined);
-  if (inks_.is_dropped_when_blank(own) && inks_.is_blank(own)) {
-    dl_color_set_none(object.color);
-    return true;
-  }
   float tints[kMostPlates];
   const std::span<float> each(tints, size_t(inks_.plate_count()));
   tints_of_color(*own.color, each);
@@ -192,8 +206,7 @@ bool PageConversion::convert_pattern(const joined_object& joined) {
   const dl_state& state = *object.state;
   const ObjectInks own(joined);
   const PlateSet screened = joined.screened ? joined.screened : own.own;
-  const dl_pattern*& converted =
-      cells_[{state.pattern, own.color, own.own, screened, own.lent, own.darkens}];
+  const dl_pattern*& converted = cells_[{state.pattern, own.color, own.own, screened, own.lent}];
   if (!converted) {
     auto pattern = pool_new<dl_pattern>(mm_pool_dl, *state.pattern);
     if (!pattern) return false;
@@ -203,6 +216,7 @@ bool PageConversion::convert_pattern(const joined_object& joined) {
     converted = pattern.release();
   }
   object.state = dl_state_for(state.clip, state.screen, converted, state.tags);
+  if (recombine_joins_pixels) return object.state;
   dl_color_cursor any;
   dl_color_get_white(any);
   dl_object_set_color(object, any);
@@ -282,10 +296,44 @@ bool PageConversion::add_all() {
   return true;
 }
 
+// Only now, when its colours need not wait for those of the other plates any more.
+bool PageConversion::paint_shading(joined_object& joined) {
+  auto& recorded = static_cast<dl_group&>(*joined.object);
+  MemberCollector collector;
+  if (!shading_replay(recorded, ObjectInks(joined), JoinedInks(inks_.plate_count()))) return false;
+  dl_member_list painted = collector.take();
+  if (painted.empty()) return dl_color_set_none(recorded.color), true;
+  dl_object_free(&recorded);
+  joined.object = painted.first->members()[0].object;
+  painted.first->count = 0;
+  dl_members_free(painted);
+  return true;
+}
+
+bool PageConversion::join_pixels() {
+  std::map<int32_t, size_t> screens;
+  for (joined_object& joined : objects_) {
+    dl_object& object = *joined.object;
+    if (!dl_object_is_captured(object)) continue;
+    object.flags &= uint8_t(~kDlKnockout);
+    ++screens[object.state->screen];
+    if ((object.state->pattern && !convert_pattern(joined)) ||
+        (object.kind == DlKind::group && !paint_shading(joined))) {
+      return false;
+    }
+  }
+  const auto commonest = std::ranges::max_element(
+      screens, {}, [](const std::pair<const int32_t, size_t>& screen) { return screen.second; });
+  return (commonest == screens.end() || use_screen(commonest->first)) &&
+         recombine_join_pixels(objects_, inks_, names_);
+}
+
 bool PageConversion::run() {
   const int64_t total = 2 * std::ssize(objects_);
   dial_.open("Recombining Separations", total);
-  if (!set_up() || !bring_inks_together()) return false;
+  if (!set_up()) return false;
+  if (recombine_joins_pixels) return join_pixels();
+  if (!bring_inks_together()) return false;
   std::set<int32_t> screens;
   for (const joined_object& joined : objects_) screens.insert(joined.object->state->screen);
   if (!std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||

@@ -69,7 +69,6 @@ class ReplayedTags {
 bool shading_replay(const dl_group& recorded, const ObjectInks& own, const JoinedInks& inks) {
   const shading_info& info = *recorded.info;
   const PlateSet plates = own.all;
-  if (inks.is_dropped_when_blank(own) && inks.is_blank(own)) return true;
   shading_params params;
   static_cast<shading_settings&>(params) = info;
   std::ranges::copy(info.domain, params.domain);

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/colour/color_chain.h"
+#include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/named_colors.h"
 #include "core/colour/tones/inverted_transfer.h"
@@ -37,6 +38,7 @@
 #include "core/separation/recombination/joined_objects.h"
 #include "core/separation/recombination/joined_page.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -202,6 +204,20 @@ bool find_negative() {
   return true;
 }
 
+// Traps need objects, and so do the screens of a raster of one bit.
+bool inks_depend_on_others(const colorant_set& set) {
+  if (set.model != ProcessModel::cmyk) return true;
+  const ps_object* intercepts = dict_lookup(current_gstate->page_device, sys::Preseparation);
+  const auto is_mapped = [&](int32_t ink) {
+    return !colorant_entry_lookup(set, colorant_name(set, ink)).empty();
+  };
+  return set.contone() && !trapping_is_active() &&
+         ((intercepts && intercepts->is(PsType::dict) && intercepts->dict->used > 0) ||
+          !current_gstate->colour.settings->intercepts.for_device(SpaceKind::device_cmyk, false)
+               .is(PsType::null) ||
+          std::ranges::any_of(set.process, is_mapped));
+}
+
 // Jobs leave out plates that are blank, so a page may begin with an ink that the last one lacks. On
 // earlier pages that ink came before one of those.
 bool is_out_of_order(const std::string& name) {
@@ -276,7 +292,11 @@ bool open_plate(bool colored) {
       !colorants_add_plates(set, {&name, 1})) {
     return false;
   }
-  if (!objects) objects = new JoinedObjects;
+  if (!objects) {
+    objects = new JoinedObjects;
+    color_setup_changed |= recombine_joins_pixels != inks_depend_on_others(set);
+    recombine_joins_pixels = inks_depend_on_others(set);
+  }
   const std::optional<plate_ink> mapped = mapped_ink(set, name);
   const int32_t colorant =
       mapped ? mapped->spot : std::max<int32_t>(painted_colorant(set, name), kNoColorant);
@@ -286,8 +306,7 @@ bool open_plate(bool colored) {
   const bool black = name == "Black",
              undecided = page.plates.empty() && sepdetect_page_name() != name;
   if (!objects->begin_plate(int(page.plates.size()), black, undecided,
-                            set.model == ProcessModel::cmyk, screened ? colorant : kNoColorant,
-                            current_match_tolerance())) {
+                            screened ? colorant : kNoColorant, current_match_tolerance())) {
     return false;
   }
   ++plates_begun;

@@ -2,7 +2,8 @@
 //
 // Each showpage ends a plate. Its gray objects are captured instead of going to the bands, and
 // matched with those of the plates before. When the page is complete their inks are converted, and
-// only then do they become the page's display list.
+// only then do they become the page's display list. Where what an ink looks like depends on the
+// others, the pixels of the plates are converted in place of their objects; see joined_pixels.h.
 //
 // A page whose first plate paints in colour is none of that: from there on nothing is intercepted
 // until it ends. undecided_page.h tells what becomes of the gray that has come before.
