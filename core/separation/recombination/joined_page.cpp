@@ -2,6 +2,7 @@
 #include "core/separation/recombination/joined_page.h"
 
 #include <algorithm>
+#include <bit>
 #include <map>
 #include <set>
 #include <tuple>
@@ -89,6 +90,7 @@ class PageConversion {
   bool add_all();
   bool step();
   bool paint_shading(joined_object& joined);
+  bool use_screens_of_plates();
   bool join_pixels();
 
   JoinedObjects& joined_;
@@ -310,22 +312,39 @@ bool PageConversion::paint_shading(joined_object& joined) {
   return true;
 }
 
+// Of each plate the one that most of its objects have.
+bool PageConversion::use_screens_of_plates() {
+  std::map<std::pair<int, int32_t>, size_t> counts;
+  dl_object page = {};
+  for (const joined_object& joined : objects_) {
+    if (!dl_object_is_captured(*joined.object)) continue;
+    page.state = joined.object->state;
+    for (PlateSet plates = plates_of_color(*joined.object->color); plates; plates &= plates - 1)
+      ++counts[{std::countr_zero(plates), page.state->screen}];
+  }
+  for (auto at = counts.begin(), next = at; at != counts.end(); at = next) {
+    auto commonest = at;
+    for (; next != counts.end() && next->first.first == at->first.first; ++next) {
+      if (next->second > commonest->second) commonest = next;
+    }
+    const auto [plate, screen] = commonest->first;
+    if (!joined_.take_screen(page, screen, plate)) return false;
+  }
+  return !page.state || use_screen(page.state->screen);
+}
+
 bool PageConversion::join_pixels() {
-  std::map<int32_t, size_t> screens;
+  if (!use_screens_of_plates()) return false;
   for (joined_object& joined : objects_) {
     dl_object& object = *joined.object;
     if (!dl_object_is_captured(object)) continue;
     object.flags &= uint8_t(~kDlKnockout);
-    ++screens[object.state->screen];
     if ((object.state->pattern && !convert_pattern(joined)) ||
         (object.kind == DlKind::group && !paint_shading(joined))) {
       return false;
     }
   }
-  const auto commonest = std::ranges::max_element(
-      screens, {}, [](const std::pair<const int32_t, size_t>& screen) { return screen.second; });
-  return (commonest == screens.end() || use_screen(commonest->first)) &&
-         recombine_join_pixels(objects_, inks_, names_);
+  return recombine_join_pixels(objects_, inks_, names_);
 }
 
 bool PageConversion::run() {

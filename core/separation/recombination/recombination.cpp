@@ -204,18 +204,20 @@ bool find_negative() {
   return true;
 }
 
-// Traps need objects, and so do the screens of a raster of one bit.
+// Traps need objects. So do screened plates under a colour setup, where marks nearly always know
+// each other again: their pictures have too many pixels for what little is left.
 bool inks_depend_on_others(const colorant_set& set) {
   if (set.model != ProcessModel::cmyk) return true;
-  const ps_object* intercepts = dict_lookup(current_gstate->page_device, sys::Preseparation);
+  if (trapping_is_active()) return false;
   const auto is_mapped = [&](int32_t ink) {
     return !colorant_entry_lookup(set, colorant_name(set, ink)).empty();
   };
-  return set.contone() && !trapping_is_active() &&
-         ((intercepts && intercepts->is(PsType::dict) && intercepts->dict->used > 0) ||
-          !current_gstate->colour.settings->intercepts.for_device(SpaceKind::device_cmyk, false)
-               .is(PsType::null) ||
-          std::ranges::any_of(set.process, is_mapped));
+  const ps_object* spaces = dict_lookup(current_gstate->page_device, sys::Preseparation);
+  const bool has_spaces = spaces && spaces->is(PsType::dict) && spaces->dict->used > 0;
+  const intercept_spaces& current = current_gstate->colour.settings->intercepts;
+  return std::ranges::any_of(set.process, is_mapped) ||
+         (set.contone() &&
+          (has_spaces || !current.for_device(SpaceKind::device_cmyk, false).is(PsType::null)));
 }
 
 // Jobs leave out plates that are blank, so a page may begin with an ink that the last one lacks. On
