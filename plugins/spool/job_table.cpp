@@ -2,8 +2,10 @@
 #include "plugins/spool/job_table.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <set>
+#include <span>
 #include <utility>
 
 namespace rip::plugin::spool {
@@ -16,6 +18,47 @@ using State = JobEntry::State;
 constexpr size_t kMostEntries = 254;
 // Copying begins with an empty file, may pause, and may give the permissions last.
 constexpr int32_t kScansToReport = 5, kScansOfPause = 60;
+
+std::string letters_and_digits(std::string name, bool digits) {
+  std::erase_if(name, [digits](unsigned char c) {
+    return c < 0x80 && !std::isalpha(c) && !(digits && std::isdigit(c));
+  });
+  return name;
+}
+
+// In the order of some list: of bytes, or as most languages sort, where only letters and digits
+// count.
+bool came_as_listed(std::span<JobEntry*> files, bool by_bytes) {
+  auto key = [by_bytes](const JobEntry* file) {
+    return by_bytes ? file->name : letters_and_digits(file->name, true);
+  };
+  std::ranges::sort(files, {}, key);
+  return std::ranges::is_sorted(files, {}, &JobEntry::came);
+}
+
+// Shells list page10 before page2, and so one `mv` brings them in. They change their places in the
+// queue, which all others keep. What came in any other order was meant to, and of two nobody knows.
+void put_in_order_of_numbers(std::vector<JobEntry*> files) {
+  constexpr int64_t kOneMove = 1'000'000'000;  // nanoseconds between two files, at most
+  std::map<std::string, std::vector<JobEntry*>> alike;
+  for (JobEntry* file : files) alike[letters_and_digits(file->name, false)].push_back(file);
+  for (auto& [letters, all] : alike) {
+    std::ranges::sort(all, {}, &JobEntry::came);
+    for (auto first = all.begin(), end = first; first != all.end(); first = end) {
+      while (++end != all.end() && (*end)->came - end[-1]->came < kOneMove) {
+      }
+      const std::span<JobEntry*> moved(first, end);
+      std::vector<int64_t> times;
+      for (const JobEntry* file : moved) times.push_back(file->came);
+      if (moved.size() < 3) continue;
+      if (!came_as_listed(moved, true) && !came_as_listed(moved, false)) continue;
+      std::ranges::sort(moved, [](const JobEntry* a, const JobEntry* b) {
+        return strverscmp(a->name.c_str(), b->name.c_str()) < 0;
+      });
+      for (size_t i = 0; i < moved.size(); ++i) moved[i]->came = times[i];
+    }
+  }
+}
 
 }  // namespace
 
@@ -94,6 +137,14 @@ bool JobTable::update(std::vector<FileFacts> files) {
     note_wait(entry, stuck && !changed);
   }
 
+  if (!found.empty()) {
+    std::vector<JobEntry*> new_files;
+    for (JobEntry& file : found) new_files.push_back(&file);
+    for (auto& [name, entry] : entries_) {
+      if (entry.state == State::waiting) new_files.push_back(&entry);
+    }
+    put_in_order_of_numbers(std::move(new_files));
+  }
   std::ranges::sort(found, comes_before);
   const size_t places = kMostEntries - std::min(places_taken, kMostEntries);
   has_seen_all_ = has_seen_all_ || found.size() <= places;

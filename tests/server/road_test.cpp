@@ -121,6 +121,24 @@ TEST(Road, FilesOfOneMomentRunAsTheyAreNumbered) {
   EXPECT_EQ(pages_out(server.run()), "1. first; 1. b1; 1. b9; 1. b10; 1. b100");
 }
 
+// As a shell lists them, in two languages. Somebody who wants the last sheet on top sends it first.
+TEST(Road, WhatOneMoveBringsInRunsAsItIsNumbered) {
+  for (const auto& [came, wanted] :
+       {std::pair(Names{"p1.ps", "p10.ps", "a", "p2.ps"}, "1. p1.ps; 1. p2.ps; 1. a; 1. p10.ps"),
+        {{"p10.ps", "p1.ps", "p2.ps"}, "1. p1.ps; 1. p2.ps; 1. p10.ps"},
+        {{"p11", "p10", "p9"}, "1. p11; 1. p10; 1. p9"},
+        {{"p10", "p9"}, "1. p10; 1. p9"}}) {
+    Server server;
+    auto moment = fs::file_time_type::clock::now() + std::chrono::hours(1);
+    for (const std::string& name : came) {
+      server.drop(name, "showpage");
+      fs::last_write_time(server.dv / ("Spool/Proof/" + name), moment);
+      moment += std::chrono::milliseconds(20);
+    }
+    EXPECT_EQ(pages_out(server.run()), wanted);
+  }
+}
+
 TEST(Road, CopiesThatKeepTheirTimeRunAsTheyWereCopied) {
   Server server;
   const auto now = fs::file_time_type::clock::now();
