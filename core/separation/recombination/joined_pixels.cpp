@@ -208,7 +208,7 @@ class PixelJoiner {
   void for_runs(int32_t y, int32_t x1, int32_t x2, Each&& each);
   size_t find_look();
   Square survey(int32_t x1, int32_t x2);
-  bool join_layer(size_t layer);
+  bool join_layer(size_t layer, const pixel_box& area);
   bool add(dl_object* object, const pixel_box& bounds, std::span<const uint16_t> levels,
            bool darkens);
   bool add_looks();
@@ -226,7 +226,7 @@ class PixelJoiner {
   const dl_state* state_ = nullptr;
   std::vector<dl_member_list> layers_;
   dl_member_list* layer_ = nullptr;        // the present one,
-  int32_t first_row_ = 0, last_row_ = -1;  // and its band
+  int32_t first_row_ = 0, last_row_ = -1;  // and the part of it that is looked at
   std::vector<uint8_t> pixel_;             // the inks of a run
   std::vector<Run> runs_;                  // of a square
   std::vector<uint8_t> looks_;             // its inks, one behind the other
@@ -403,12 +403,14 @@ bool PixelJoiner::add_picture(const pixel_box& box, Square kind) {
 }
 
 // Squares beside each other make one picture.
-bool PixelJoiner::join_layer(size_t layer) {
+bool PixelJoiner::join_layer(size_t layer, const pixel_box& area) {
   layer_ = &layers_[layer];
+  first_row_ = area.y1;
+  last_row_ = area.y2;
   Square last = Square::bare;
   pixel_box picture = {};
   const auto is_picture = [](Square kind) { return kind > Square::flat; };
-  for (int32_t x1 = 0; x1 < rasters_.raster().width; x1 += kSide) {
+  for (int32_t x1 = area.x1 / kSide * kSide; x1 <= area.x2; x1 += kSide) {
     const int32_t x2 = std::min(x1 + kSide, rasters_.raster().width) - 1;
     const Square kind = survey(x1, x2);
     if (kind == Square::flat && !add_looks()) return false;
@@ -451,11 +453,9 @@ bool PixelJoiner::run() {
     return false;
   }
   state_ = current_dl_state;
+  const auto join = [this](size_t layer, const pixel_box& area) { return join_layer(layer, area); };
   for (int32_t band = 0; band < raster.band_count(); ++band) {
-    first_row_ = band * raster.lines;
-    last_row_ = std::min(first_row_ + raster.lines, raster.height) - 1;
-    if (!rasters_.for_layers(band, [this](size_t layer) { return join_layer(layer); }))
-      return false;
+    if (!rasters_.for_layers(band, join)) return false;
   }
   return put_on_page();
 }

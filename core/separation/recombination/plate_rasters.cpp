@@ -55,7 +55,7 @@ void PlateRasters::sort_into_bands() {
 }
 
 bool PlateRasters::allocate() {
-  const size_t size = plates_ * plane_bytes();
+  const size_t size = std::max<size_t>(plates_, 2) * plane_bytes();
   planes_ = pool_array<uint8_t>(mm_pool_temp, size);
   if (layers_ > 1) below_ = pool_array<uint8_t>(mm_pool_temp, size);
   return planes_ && (below_ || layers_ == 1) && painter_.allocate();
@@ -87,57 +87,75 @@ bool PlateRasters::paint_plates(std::span<const uint32_t> objects) {
   return true;
 }
 
+// Around the objects, within the band.
+pixel_box PlateRasters::area_of(std::span<const uint32_t> objects) const {
+  pixel_box area = kNoPixels;
+  for (uint32_t i : objects) area = unite(area, objects_[i].bounds);
+  const int32_t top = band_ * kLines;
+  return {std::max(area.x1, 0), std::max(area.y1, top), std::min(area.x2, raster_.width - 1),
+          std::min(area.y2, std::min(top + kLines, raster_.height) - 1)};
+}
+
+template <typename Each>
+void PlateRasters::for_pixels(const pixel_box& area, Each&& each) {
+  for (int32_t y = area.y1; y <= area.y2; ++y) {
+    const size_t row = size_t(y % kLines) * size_t(raster_.bytes_per_row);
+    for (int32_t x = area.x1; x <= area.x2; ++x) each(row + size_t(x));
+  }
+}
+
 // And keeps for later what there is now.
-void PlateRasters::show_below() {
-  const size_t size = plane_bytes();
-  for (size_t i = 0; i < size; ++i) {
+void PlateRasters::show_below(const pixel_box& area) {
+  const size_t size = plane_bytes(), all = plates_ * size;
+  for_pixels(area, [&](size_t pixel) {
     bool touched = false;
-    for (size_t plate = 0; plate < plates_; ++plate)
-      touched |= planes_[plate * size + i] != kUntouched;
-    for (size_t at = i; touched && at < plates_ * size; at += size) {
+    for (size_t at = pixel; at < all; at += size) touched |= planes_[at] != kUntouched;
+    for (size_t at = pixel; touched && at < all; at += size) {
       if (planes_[at] == kUntouched) planes_[at] = below_[at];
       below_[at] = planes_[at];
     }
-  }
+  });
 }
 
-// Nobody knows what inks would look like the object. It lies where it looks the same whatever the
-// ground is.
-bool PlateRasters::cover(uint32_t object) {
+// Nobody knows what inks would look like the objects. They lie where they look the same whatever
+// the ground is.
+bool PlateRasters::cover(std::span<const uint32_t> objects) {
   const size_t size = plane_bytes();
   const int32_t colorant = page_colorants(*current_gstate).process[0];
-  PoolArray<uint8_t> on_ink = pool_array<uint8_t>(mm_pool_temp, 2 * size);
-  if (!on_ink) return false;
-  uint8_t* on_paper = on_ink.get() + size;
+  uint8_t *on_ink = planes_.get(), *on_paper = on_ink + size;
   dl_color_cursor ink, paper;
   dl_color_get_white(ink);
   dl_color_get_black(paper);
-  if (!paint({&object, 1}, colorant, ink, on_ink.get()) ||
-      !paint({&object, 1}, colorant, paper, on_paper)) {
+  if (!paint(objects, colorant, ink, on_ink) || !paint(objects, colorant, paper, on_paper))
     return false;
-  }
-  for (size_t i = 0; i < size; ++i) {
-    for (size_t at = i; on_ink[i] == on_paper[i] && at < plates_ * size; at += size)
-      below_[at] = kUntouched;
-  }
+  for_pixels(area_of(objects), [&](size_t pixel) {
+    if (on_ink[pixel] != on_paper[pixel]) return;
+    for (size_t at = pixel; at < plates_ * size; at += size) below_[at] = kUntouched;
+  });
   return true;
 }
 
-bool PlateRasters::for_layers(int32_t band, const std::function<bool(size_t layer)>& each) {
+bool PlateRasters::for_layers(
+    int32_t band, const std::function<bool(size_t layer, const pixel_box& area)>& each) {
   band_ = band;
   const std::vector<uint32_t>& objects = in_bands_[size_t(band)];
   if (below_) std::fill_n(below_.get(), plates_ * plane_bytes(), kUntouched);
   for (auto at = objects.begin(), next = at; at != objects.end(); at = next) {
-    const uint32_t layer = layer_of_[*at];
-    if (!dl_object_is_captured(*objects_[*at].object)) {
-      if (!cover(*at)) return false;
-      ++next;
+    const bool captured = dl_object_is_captured(*objects_[*at].object);
+    const auto goes_on = [&](uint32_t i) {
+      return captured ? layer_of_[i] == layer_of_[*at]
+                      : !dl_object_is_captured(*objects_[i].object);
+    };
+    while (next != objects.end() && goes_on(*next)) ++next;
+    const std::span<const uint32_t> together(&*at, size_t(next - at));
+    if (!captured) {
+      if (next != objects.end() && !cover(together)) return false;
       continue;
     }
-    while (next != objects.end() && layer_of_[*next] == layer) ++next;
-    if (!paint_plates({&*at, size_t(next - at)})) return false;
-    if (below_) show_below();
-    if (!each(layer)) return false;
+    const pixel_box area = area_of(together);
+    if (!paint_plates(together)) return false;
+    if (below_) show_below(area);
+    if (!each(layer_of_[*at], area)) return false;
   }
   return true;
 }

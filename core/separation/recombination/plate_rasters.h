@@ -25,9 +25,11 @@ class PlateRasters {
   const BandRaster& raster() const { return raster_; }
   size_t layers() const { return layers_; }
 
-  // Calls `each` with every layer that paints in the band, until it answers false. Plates that have
-  // nothing in a pixel of it show what they have below, but for pixels where none has anything.
-  [[nodiscard]] bool for_layers(int32_t band, const std::function<bool(size_t layer)>& each);
+  // Calls `each` with every layer that paints in the band, and where it does, until it answers
+  // false. Plates that have nothing in a pixel of it show what they have below, but for pixels
+  // where none has anything.
+  [[nodiscard]] bool for_layers(
+      int32_t band, const std::function<bool(size_t layer, const pixel_box& area)>& each);
 
   // While a layer is shown. The pixels of a row lie behind each other, and the plates so far apart.
   const uint8_t* row(int32_t y) const {
@@ -40,8 +42,11 @@ class PlateRasters {
   bool paint(std::span<const uint32_t> objects, int32_t colorant, const dl_color_cursor& ground,
              uint8_t* plane);
   bool paint_plates(std::span<const uint32_t> objects);
-  void show_below();
-  bool cover(uint32_t object);
+  pixel_box area_of(std::span<const uint32_t> objects) const;
+  template <typename Each>
+  void for_pixels(const pixel_box& area, Each&& each);
+  void show_below(const pixel_box& area);
+  bool cover(std::span<const uint32_t> objects);
 
   const std::span<const joined_object> objects_;
   const size_t plates_;
