@@ -103,7 +103,7 @@ TEST_F(Translating, Escp) {
          {"\033(^\5\0)\0x\r(!"s, "5 (\\)\0x\\r\\() pd\n(!) s\n"s},
          {"\033>a\r\033#a\033=\xe1\033@\xe1",
           "MSB1\n(\xe1) s\ncr\ncMSB\n(a) s\nMSB0\n(a) s\nip\n(\xe1) s\n"},
-         {"\x8d\0337\x8d", "eucc\ncr\n"},
+         {"\x8d\0337\x8d\0336\x84", "(\x8d) s\neucc\ncr\neuccp\n(\x84) s\n"},
          {"\033(x\3\0abc\033(U\3\0\12abd"s, "3 10 su\n(d) s\n"},
          {"\033&\0AB\0\1\0abc\0\2\0abcdef\0342ab"s + times(72, "k") + "!",
           "0 65 66 0 1 0 dudc\n97 98 ecd\n(!) s\n"},

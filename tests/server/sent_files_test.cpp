@@ -274,6 +274,24 @@ TEST(SentFiles, PhotosAreAsLargeAsTheirProgramsHaveThem) {
   }
 }
 
+// All pages of one size, as a laboratory has them.
+TEST(SentFiles, PhotosKeepTheirShapeOnAPageOfAnother) {
+  Server server;
+  server.dv.write("PrepFiles/prep",
+                  "%!PS\n<< /PageSize [60 60] >> setpagedevice << /Override 1 >> setpagedevice");
+  server.set(Server::kProof, "/JobPrepFlag true /JobPrepFile (prep)");
+  server.drop("wide", output_of("pbmmake -black 100 40 | pnmtojpeg"));
+  server.drop("tall", output_of("pbmmake -black 40 100 | pnmtojpeg"));
+  const std::string said = server.run();
+  for (const char* name : {"wide", "tall"}) {
+    const TiffFile page(server.dv / "Output/Proof/1. " + name + "00.TIF");
+    const std::vector<uint8_t> pixels = page.data();
+    const auto black =
+        double(std::ranges::count(pixels, pixels.at(pixels.size() / 2 + page.value(256) / 2)));
+    EXPECT_NEAR(black / double(pixels.size()), .4, .02) << name << said;
+  }
+}
+
 TEST(SentFiles, PhotosStandUprightHoweverTheCameraWasHeld) {
   constexpr int kWidth = 60, kHeight = 40;
   std::string upright = "P5 60 40 255\n";

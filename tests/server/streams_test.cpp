@@ -282,8 +282,18 @@ TEST(Streams, ALetterThatIsCutWithinItsTextTakesNoOtherWithIt) {
   std::string stream = whole;
   for (const std::string& letter : letters) stream += "%!PS\n" + letter + "\4" + whole;
   server.drop("stream", stream);
+  // Some programs begin with a bare line, and some lists with the printer's reset.
+  const std::string plain = "%!\n0 0 9 9 rectfill showpage\n\4", list = "\33@A list of names\r\n\f";
+  const std::string cut[] = {
+      "(is cut", "{ currentfile 99 string readline { pop } { pop exit } ifelse } loop\nText",
+      "currentfile 99 string readhexstring 0123"};
+  std::string lists;
+  for (const std::string& letter : cut)
+    lists += "%!\n" + letter + "\n\4" + plain + "%!\n" + letter + "\4" + list + '\4';
+  server.drop("lists", lists);
   const std::string said = server.run();
   EXPECT_EQ(pages(server, "stream").size(), 1 + std::size(letters)) << said;
+  EXPECT_EQ(pages(server, "lists").size(), 2 * std::size(cut)) << said;
 }
 
 // Every way to read a file has to stop there, whatever the bytes behind it would mean to it.
@@ -557,6 +567,7 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
     const char *name, *label, *documents;
   } kFiles[] = {{"folios", "F N", "k cmyk k cm cmyk|"},
                 {"inks", "(F I) N", "k cmyk k cm cmyk|"},
+                {"other orders", "F N", "kc kc ck ck kc|"},
                 {"orders", "N N", "kcmy kcmy k|cmyk cmyk|ykcm ykcm|"},
                 {"figures", "", "cmyk|kcmy kcmy|"},
                 {"covers", "F (I) N", "CMYK cmyk K|cmyk k|KC MY cmyk|"}};

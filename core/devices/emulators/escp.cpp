@@ -102,7 +102,8 @@ class Escp {
 
   void take_text(uint8_t byte, TranslatedText& text) {
     const uint8_t low = byte & 127;
-    if (low >= ' ' && low != 127) return run_.add((byte & mask_) | top_bit_, text);
+    const bool is_letter = byte >= 128 && low < ' ' && !upper_controls_;  // as German umlauts are
+    if ((low >= ' ' && low != 127) || is_letter) return run_.add((byte & mask_) | top_bit_, text);
     if (upper_controls_) byte = low;
     if (byte == kEscapeCode) {
       state_ = State::escape;

@@ -86,6 +86,18 @@ bool goes_on_with_data(std::string_view command) {
          (group == 'r' && (terminator == 'B' || terminator == 'C'));
 }
 
+// A bare "%!", or the reset of a list. Both are short, so it takes the byte before them and text
+// behind them, which does not begin with the end of something.
+bool leads_to_plain_job(std::string_view next) {
+  const std::string_view job = behind_blanks(next);
+  const bool begins = (job.starts_with("%!") && is_line_end(job, 2)) || job.starts_with("\033@");
+  if (next[0] != kEndsJob || !begins || job.size() < 2 + kShortestText) return false;
+  const std::string_view text = behind_blanks(job.substr(2));
+  return (text.empty() || std::string_view(")>}]").find(text[0]) == text.npos) &&
+         std::ranges::all_of(job.substr(2, kShortestText),
+                             [](char c) { return is_text(c) || c == kEscape; });
+}
+
 bool resets_for_commands(std::string_view job) {
   if (!job.starts_with("\033E\033")) return false;
   const std::string language = find_document(job.substr(2)).language;
@@ -198,14 +210,15 @@ bool cuts_figure(file_record* file, std::string_view next) {
 bool has_lost_end(file_record* file, std::string_view next) {
   const bool is_program = behind_blanks(next).starts_with("%!PS") && !leads_to_figure(next);
   return leaves_for_job(next) || leads_to_letter(next) ||
-         (is_program && open_documents(file) == 0 && !is_placed(next));
+         ((is_program || leads_to_plain_job(next)) && open_documents(file) == 0 &&
+          !is_placed(next));
 }
 
 // Where that is to be asked of data: any byte may stand in a picture, but hardly all of these. At
 // the end of what is known they may be cut.
 bool may_begin_job(std::string_view next) {
   return std::ranges::any_of(
-      std::initializer_list<std::string_view>{"\4%!PS", "\4\033E\033", kLeaveLanguage},
+      std::initializer_list<std::string_view>{"\4%!", "\4\033E\033", "\4\033@", kLeaveLanguage},
       [next](std::string_view mark) { return next.starts_with(mark.substr(0, next.size())); });
 }
 

@@ -237,9 +237,10 @@ std::set<std::string> words_of(std::string_view text) {
   return words;
 }
 
-// The first page may have fewer inks than the others, so that no order tells where it ends. But the
-// file may tell, if need be by what comes next.
-bool is_of_next_page(const std::string& name) {
+// The first page may have fewer inks than the others, so that no order tells where it ends, and a
+// document may have pages of programs with other orders. But the file may tell, if need be by what
+// comes next.
+std::optional<bool> is_told_of_next_page(const std::string& name) {
   const Plate& last = page.plates.back();
   const int32_t document = document_pages.document();
   std::set<std::string> folio = words_of(document_pages.label());  // beside the ink
@@ -258,9 +259,9 @@ bool is_of_next_page(const std::string& name) {
       next.begun() != document_pages.begun()) {
     learn_from(next.label(), next.document());
   }
-  if (document != last.document) return documents_have_pages;
-  return habits.labels_are_folios && !folio.empty() && !last.label.empty() &&
-         !is_on_page(last.label);
+  if (document != last.document) return documents_have_pages ? std::optional(true) : std::nullopt;
+  if (!habits.labels_are_folios || folio.empty() || last.label.empty()) return {};
+  return !is_on_page(last.label);
 }
 
 void note_order() {
@@ -279,7 +280,7 @@ bool open_plate(bool colored) {
     return named != page.plates.back().named || tells_ink != page.tells_ink;
   };
   if (!page.plates.empty() && (has_plate(name) || (colored && !named) || told_otherwise() ||
-                               is_out_of_order(name) || is_of_next_page(name))) {
+                               is_told_of_next_page(name).value_or(is_out_of_order(name)))) {
     if (!output_joined_page_before_mark()) return false;
     if (named) sepdetect_note_separation_name(name);
   }
