@@ -205,6 +205,9 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
   server.drop("large", eps + "0 0 4256 2352" + marks);
   server.drop("left", eps + "(atend)" + marks + "\n%%Trailer\n%%BoundingBox: -40 -40 40 40\n");
   server.drop("inside", eps + "0 0 72 144\n8 8 scale" + marks);
+  server.drop("fitted",
+              eps + "40 50 140 250\n<< /PageSize [100 200] >> setpagedevice -40 -50 translate" +
+                  marks + " showpage");
   server.drop("plot", "IN;SP1;PA0,0;PD3000,1016;PU;");
   server.drop("small", "IN;SP1;PA0,0;PD500,500;PU;");
   const std::string said = server.run();
