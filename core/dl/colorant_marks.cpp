@@ -166,7 +166,8 @@ bool dl_colorant_marked_in_list(int32_t colorant, uint8_t ignored) {
 }
 
 bool dl_colorant_marked_by_device(int32_t colorant) {
-  return MarkSearch(colorant, 0, kDlBeginPagePaint | kDlEndPagePaint).page_marked();
+  constexpr uint8_t kAnyones = kDlBeginPagePaint | kDlEndPagePaint | kDlOwnPagePaint;
+  return MarkSearch(colorant, 0, kAnyones).page_marked();
 }
 
 }  // namespace rip

@@ -140,6 +140,8 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   if (dl_page.bands && !dl_commit_object()) return false;
   dl_page.has_marks =
       mode == PageReset::partial_render && (dl_page.has_marks || dl_page_is_marked());
+  dl_page.has_contents =
+      mode == PageReset::partial_render && (dl_page.has_contents || dl_page_is_marked(kDlBegun));
   dl_page.rendered_since_mark = mode == PageReset::partial_render && !dl_bands_unchanged();
   dl_page.covered &= mode == PageReset::partial_render;
   ++dl_page.generation;
@@ -176,11 +178,11 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   return true;
 }
 
-bool dl_page_is_marked() {
+bool dl_page_is_marked(uint8_t ignored) {
   if (vignette_run_length() > 0) return true;
   for (int32_t i = 0; i < dl_page.band_count; ++i) {
     for (const dl_node* node = dl_page.bands[i].head->next; node; node = node->next) {
-      if (!(node->object->flags & kDlBackground)) return true;
+      if (!(node->object->flags & ignored)) return true;
     }
   }
   return false;

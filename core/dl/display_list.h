@@ -33,6 +33,7 @@ struct display_list_page {
   int32_t users;        // who walks or builds it across polls; above 0 it can't be reset
   pixel_box marked;     // around all that was painted; empty with x1 above x2
   bool has_marks;       // the job has marked the page, even if that part has been rendered already
+  bool has_contents;    // and not by its BeginPage or EndPage alone
   bool rendered_since_mark;  // something that came after dl_mark_bands has left the bands
   bool covered;              // the mark lies above a fill of the whole page, so that isn't blank
 };
@@ -78,8 +79,8 @@ enum class PageReset {
 [[nodiscard]] bool dl_page_reset(int32_t render_bands, int32_t lines_per_band,
                                  int32_t bands_per_dl_band, PageReset mode);
 
-// True when a band holds an object that the job painted.
-bool dl_page_is_marked();
+// True when a band holds an object that the job painted: one without any of the `ignored` flags.
+bool dl_page_is_marked(uint8_t ignored = kDlBackground);
 // True when a band holds anything but the erase object.
 bool dl_page_has_objects();
 // True when the earlier marks of the page are in the page buffer only.

@@ -41,14 +41,17 @@ enum class DlKind : uint8_t {
 };
 
 enum DlObjectFlag : uint8_t {
-  kDlErasePaint = 0x04,  // painted by erasepage
+  kDlOwnPagePaint = 0x02,  // painted by a BeginPage or EndPage that the job itself has installed
+  kDlErasePaint = 0x04,    // by erasepage
   kDlKnockout = kColorKnockout,
-  kDlBeginPagePaint = 0x10,
+  kDlBeginPagePaint = 0x10,  // by those of the page setup
   kDlEndPagePaint = 0x20,
   kDlNoMark = kColorNoMark,
 };
 // Objects with one of these do not count as marks of the job.
 constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPagePaint;
+// A page with nothing else has only been begun, whoever has painted that.
+constexpr uint8_t kDlBegun = kDlBackground | kDlOwnPagePaint;
 
 struct dl_pattern;
 

@@ -77,16 +77,27 @@ class During {
   T saved_;
 };
 
-// What the device's own procedures paint are no marks of the job, and their colours tell nothing
-// about it.
-class DeviceProcedure {
+// The procedures of the page setup's device. Null before a job stands on it.
+struct SetupProcedures {
+  const ps_object* begin_page;
+  const ps_object* end_page;
+};
+std::optional<SetupProcedures> setup_procedures;
+
+// What the page setup's procedures paint are no marks of the job, and their colours tell nothing
+// about it. Those that the job has installed paint its own numbers and forms. But where plates are
+// joined they run once for all, so that their colours don't tell whether the page is a plate.
+class PageProcedure {
  public:
-  explicit DeviceProcedure(DlObjectFlag flag)
-      : flags_(dl_context_flags, static_cast<uint8_t>(dl_context_flags | flag)) {}
+  PageProcedure(bool is_jobs, DlObjectFlag of_setup)
+      : flags_(dl_context_flags,
+               static_cast<uint8_t>(dl_context_flags | (is_jobs ? kDlOwnPagePaint : of_setup))) {
+    if (!is_jobs || recombine_is_active()) suspended_.emplace();
+  }
 
  private:
   During<uint8_t> flags_;
-  DetectionSuspended suspended_;
+  std::optional<DetectionSuspended> suspended_;
   RecombinationSuspended not_captured_;
 };
 
@@ -102,7 +113,7 @@ const ps_object* device_value(int system_name) {
 // ---------------------------------------------------------------- EndPage and the page procedure
 
 bool page_is_marked() {
-  return dl_page.has_marks || dl_page_is_marked();
+  return dl_page.has_contents || dl_page_is_marked(kDlBegun);
 }
 
 // The EndPage procedures in progress. One may install another device or show a page of its own,
@@ -135,7 +146,8 @@ bool run_end_page(PageReason reason, bool& output) {
   const int operands = operand_count(), dictionaries = dictionary_stack.count();
   {
     During imposed(page_frame.imposition, false);
-    DeviceProcedure context(kDlEndPagePaint);
+    const bool is_jobs = setup_procedures && procedure->array != setup_procedures->end_page;
+    PageProcedure context(is_jobs, kDlEndPagePaint);
     RestoresPass pass;  // to what BeginPage has saved
     if (!push_integer(page_device.page_count) || !push_integer(static_cast<int32_t>(reason)) ||
         !execute_object(*procedure, true)) {
@@ -236,7 +248,8 @@ bool run_begin_page(NextPage next) {
     if (next == NextPage::new_device && !initmatrix_core()) return false;
     if (!init_clip()) return false;
   }
-  DeviceProcedure context(kDlBeginPagePaint);
+  const bool is_jobs = setup_procedures && procedure->array != setup_procedures->begin_page;
+  PageProcedure context(is_jobs, kDlBeginPagePaint);
   RestoresPass pass;
   return push_integer(page_device.page_count) && execute_object(*procedure, true) &&
          end_vignette_run();
@@ -477,6 +490,7 @@ bool beginsheet() {
 
 bool page_cycle_init() {
   plate_place.reset();  // its clip has gone with the last run
+  setup_procedures.reset();
   return define_internal_operator<endrecombination>("endrecombination") &&
          define_internal_operator<makescopies>("makescopies") &&
          define_internal_operator<beginsheet>("beginsheet");
@@ -498,7 +512,13 @@ bool end_last_page() {
   return return_to_page() && end_vignette_run() && end_deactivated_page(false, true);
 }
 
+void note_setup_procedures() {
+  auto body = [](const ps_object* procedure) { return procedure ? procedure->array : nullptr; };
+  setup_procedures = {body(device_value(sys::BeginPage)), body(device_value(sys::EndPage))};
+}
+
 void leave_page_device() {
+  setup_procedures.reset();
   for (gstate_record* state = current_gstate; state; state = state->next) {
     state->device_kind = DeviceKind::null_device;
   }

@@ -12,6 +12,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/shadow.h"
+#include "core/pagedev/page_cycle.h"
 
 namespace rip {
 namespace {
@@ -104,6 +105,7 @@ bool run_page_setup(bool lasting) {
 
 bool lay_ground() {
   clear_stacks_to(0, permanent_dictionaries());
+  note_setup_procedures();
   return gstate_push(PushKind::save);
 }
 

@@ -21,6 +21,9 @@ TEST(Reports, EachFileHasItsLine) {
   } kFiles[] = {
       {"two", "Proof", "%!\n2 { 0 0 9 9 rectfill showpage } repeat", "gave 2 pages; it is deleted"},
       {"blank", "Proof", "%!\nshowpage", "gave 1 bare page; it is deleted"},
+      {"numbers", "Proof",
+       "%!\n<< /EndPage { exch pop 2 ne dup { 0 0 9 9 rectfill } if } >> setpagedevice showpage",
+       "gave 1 page; it is deleted"},
       {"defines", "Proof", "%!\n/a 1 def",
        "gave no page: it ended with nothing on it; it is deleted"},
       {"beside", "Plates", beside + "700 900 99 99 rectfill showpage",
