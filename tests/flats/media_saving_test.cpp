@@ -140,6 +140,13 @@ TEST_F(MediaSavingTest, ASetThatHasLostAFlatTakesNoMorePagesAfterARestart) {
   EXPECT_EQ(layout(), "3: d 0,0; 4: e 0,0; 5: f 0,0");
 }
 
+TEST_F(MediaSavingTest, AnInkOfFewPagesLeavesWithItsSet) {
+  set({.strategy = kByPagePosition});
+  for (const char* ink : {"Cyan", "Gold"}) add(plain_page(200, 200), ink, 1, 1);
+  for (int job : {2, 3}) add(plain_page(200, 200), "Cyan", 1, job);
+  EXPECT_THAT(queued, ElementsAre("Flat 1", "Flat 2", "Flat 3"));
+}
+
 TEST_F(MediaSavingTest, APageThatLacksAnInkLeavesAGapOfItsOwnSize) {
   set({.strategy = kByPagePosition});
   for (int page : {1, 2, 3}) {

@@ -347,6 +347,7 @@ void MediaSaving::AddPGBToMediaSaving(const std::string& name) {
   // It was to lie between pages that now share a sheet.
   if (found == Found::inserted_sheet) return delete_file(name);
   forget_places(page.job_number);
+  take_complete_sets(page.job_number);
   const OpenFlat& flat = place(page, std::move(blank));
   const bool is_cut = hangs_over(flat, flat.pages.back());
   const bool is_safe = !is_cut || !services_.hold_page || services_.hold_page(folder_ + name);
@@ -386,6 +387,19 @@ void MediaSaving::take_for_output(size_t index) {
   closed_groups_.insert(state_.flats[index].group);
   pending_.push_back(std::move(state_.flats[index]));
   state_.flats.erase(state_.flats.begin() + ptrdiff_t(index));
+}
+
+// Of a set that takes no more pages, an ink that few of them have would wait for a page that never
+// comes. Only the running job may still bring plates of those that are there.
+void MediaSaving::take_complete_sets(int32_t running_job) {
+  for (size_t i = 0; i < state_.flats.size();) {
+    const OpenFlat& flat = state_.flats[i];
+    const bool is_complete = std::ranges::none_of(places_, [&](const auto& entry) {
+      return entry.second.group == flat.group && entry.second.job == running_job;
+    });
+    const bool goes = registers(flat) && closed_groups_.contains(flat.group) && is_complete;
+    goes ? take_for_output(i) : void(++i);
+  }
 }
 
 // Only a flat's own job deletes its pages. So it must go out while that job finds room on the disk,

@@ -93,6 +93,7 @@ class MediaSaving {
   void take_for_output(size_t index);
   bool has_room_for_more_on(const OpenFlat& flat) const;
   void take_those_without_room();
+  void take_complete_sets(int32_t running_job);
   bool WriteFlatDescription(const OpenFlat& flat);
   void pack_again(size_t index, std::vector<std::string>& left_over);
   void delete_file(const std::string& name) const;
