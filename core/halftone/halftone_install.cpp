@@ -28,13 +28,15 @@ namespace {
 uint32_t parameters_serial;
 bool following;  // a screen is being made anew behind the job's back
 
-screen_conditions conditions_of(const gstate_record& gstate) {
+screen_conditions conditions_of(const gstate_record& gstate, const halftone_source& source) {
   const colorant_set& colorants = page_colorants(gstate);
+  const bool asks_angle = !source.of_setup && !source.inherits;
   return {parameters_serial,
           gstate.device.serial,
           colorants.serial,
           colorants.known.size(),
-          {gstate.halftone_phase[0], gstate.halftone_phase[1]}};
+          {gstate.halftone_phase[0], gstate.halftone_phase[1]},
+          asks_angle ? sepdetect_plate_of_gray(colorants) : kNoColorant};
 }
 
 // The screen of a screen operator that a colorant has.
@@ -85,7 +87,7 @@ class Installation {
       : source_(source),
         again_(again),
         page_(page_colorants(*current_gstate)),
-        conditions_(conditions_of(*current_gstate)),
+        conditions_(conditions_of(*current_gstate, source)),
         spot_screens_(held_, again ? halftone_of(*current_gstate).sampled
                                    : std::vector<sampled_function>()) {}
 
@@ -292,6 +294,10 @@ bool Installation::make_other(int32_t index, const made_screen& fallback) {
   halftone_member member = is_process ? given_.halftone_type5_member(colorant) : given_.fallback();
   bool complement = member.colorant == complementary_colorant(colorant) && is_process;
   const halftone_member* linked = complement ? nullptr : linked_member(index);
+  // On its plate the job paints gray, and has asked for the angle of that.
+  const bool is_plate = index == conditions_.plate;
+  if (is_plate && !complement && !linked && !member.detect_separation)
+    linked = &given_.halftone_type5_member("Black");
   if (linked) member = *linked;
   made_screen screen = complement || linked ? *entry_named(member.colorant) : fallback;
 
@@ -300,7 +306,7 @@ bool Installation::make_other(int32_t index, const made_screen& fallback) {
   std::optional<screen_angle> source = colorant_set_screen_angle(page_, member.colorant);
   if (own && !member.thresholds && !screen.form->is_pattern() && !(source && *source == *own)) {
     // With the angle of another ink it would print as moire.
-    if (!complement && !(source && source->angle == own->angle))
+    if (!complement && !is_plate && !(source && source->angle == own->angle))
       member.spot.operands.angle = own->angle;
     anew = true;
   }
@@ -367,7 +373,7 @@ bool Installation::install() {
 bool keep_screen(gstate_record& gstate) {
   monitor_write_string("%%[ Warning: the screen cannot be made anew, and stays as it was ]%%\n");
   halftone_state state = halftone_of(gstate);
-  state.conditions = conditions_of(gstate);
+  state.conditions = conditions_of(gstate, state.source);
   return halftone_state_change(gstate, std::move(state));
 }
 
@@ -410,8 +416,8 @@ bool reinstall_current_halftone(gstate_record* gstate) {
 }
 
 bool halftone_follow_gstate(gstate_record* gstate) {
-  if (screen_of(*gstate) == 0 || halftone_of(*gstate).conditions == conditions_of(*gstate))
-    return true;
+  const halftone_state& state = halftone_of(*gstate);
+  if (state.screen == 0 || state.conditions == conditions_of(*gstate, state.source)) return true;
   // Elsewhere nothing is screened, and the resolution is not the state's own.
   if (gstate->device_kind != DeviceKind::page &&
       gstate->device_kind != DeviceKind::page_selection &&

@@ -67,6 +67,13 @@ bool halftone_state_change(gstate_record& gstate, halftone_state state) {
   return settings != nullptr;
 }
 
+bool halftone_lay_ground(gstate_record& gstate) {
+  halftone_state state = halftone_of(gstate);
+  state.source.of_setup = true;
+  state.source.job_frequency = 0;
+  return halftone_state_change(gstate, std::move(state));
+}
+
 ps_object halftone_transfer_for_colorant(const halftone_state& state, std::string_view colorant) {
   for (std::string_view name : {colorant, complementary_colorant(colorant)}) {
     for (const auto& [owner, function] : state.transfers) {

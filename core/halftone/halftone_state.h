@@ -30,6 +30,7 @@ struct halftone_source {
   ps_object dictionary = ps_null();
   screen_operands screens[4];  // red, green, blue, gray
   bool inherits = false;       // the dictionary came through a screen operator, with these screens
+  bool of_setup = false;       // the page setup has made it, and not the job
   int32_t override_level = 0;
   // The screen for gray that a job has asked for last, whatever became of it. 0: none.
   double job_frequency = 0, job_angle = 0;
@@ -42,6 +43,7 @@ struct screen_conditions {
   uint32_t colorants = 0;   // ... and its colorants
   size_t colorant_count = 0;
   int32_t phase[2] = {0, 0};
+  int32_t plate = -1;  // the colorant that the job paints as gray, where it paints a plate
 
   bool operator==(const screen_conditions&) const = default;
 };
@@ -101,6 +103,8 @@ int32_t screen_of(const gstate_record& gstate);
 
 // Gives the graphics state a variant of its halftone, with the same screen. False after VMerror.
 [[nodiscard]] bool halftone_state_change(gstate_record& gstate, halftone_state state);
+// The page setup is done: its screen tells nothing about the job. False after VMerror.
+[[nodiscard]] bool halftone_lay_ground(gstate_record& gstate);
 
 // The TransferFunction that holds for a colorant, or a null object.
 ps_object halftone_transfer_for_colorant(const halftone_state& state, std::string_view colorant);

@@ -226,6 +226,12 @@ std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view
   return other ? colorant_printed_in(page, gray_ink) : colorant;
 }
 
+int32_t sepdetect_plate_of_gray(const colorant_set& page) {
+  if (recombine_is_active()) return recombine_plate_colorant();
+  return sepdetect_printed_as(page, "Black") == "Black" ? kNoColorant
+                                                        : page_colorant(page, "Black");
+}
+
 void report_aborted_autoseparation() {
   if (marks.mistaken_for.empty() || !may_give_one_plate(page_colorants(*current_gstate))) return;
   monitor_printf("%%%%[ Warning: Composite page began as a preseparated page: %s ]%%%%\n",

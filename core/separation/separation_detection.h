@@ -71,6 +71,8 @@ bool sepdetect_keeps_to_plates(const colorant_set& page);
 bool sepdetect_single_separation(const colorant_set& page);
 // The ink that the Black plate stands for then, if the page tells; else `colorant` itself.
 std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant);
+// The colorant that gray is painted in where the job paints a plate; else kNoColorant.
+int32_t sepdetect_plate_of_gray(const colorant_set& page);
 // The ink that the angle of the current screen stands for, if it is the job's; else empty.
 std::string_view sepdetect_ink_of_screen();
 // Says so, if the page had been screened as another ink when it turned out to be composite.

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/graphics/gstate.h"
+#include "core/halftone/halftone_state.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
@@ -106,7 +107,7 @@ bool run_page_setup(bool lasting) {
 bool lay_ground() {
   clear_stacks_to(0, permanent_dictionaries());
   note_setup_procedures();
-  return gstate_push(PushKind::save);
+  return halftone_lay_ground(*current_gstate) && gstate_push(PushKind::save);
 }
 
 void await_setup() {

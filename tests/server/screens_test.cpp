@@ -38,6 +38,9 @@ TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
   const std::string on =
       "/OverrideScreenAngles true /OverrideDotShape true /OverrideFrequency true ";
   const std::vector rosette = {"15.0", "75.0", "0.0", "45.0"};
+  const std::string plate =
+      "<< /Separation (Cyan) >> setsystemparams << /HalftoneType 1 /Frequency 60 /Angle 30 "
+      "/SpotFunction /Line >> sethalftone 0.5 setgray 0 0 9 9 rectfill";
   const struct {
     std::string style, job, screens;
   } kCases[] = {
@@ -49,6 +52,9 @@ TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
       {off, "currentscreen setscreen", four("/Euclidean 150.0", rosette)},
       {off, "<< /Separation (Cyan) >> setsystemparams 0.5 setgray 0 0 9 9 rectfill",
        four("/Euclidean 150.0", {"15.0", "75.0", "0.0", "15.0"})},
+      {off + "/RecombineSeparations true", plate,
+       four("/Line 60.0", {"30.0", "75.0", "0.0", "30.0"})},
+      {on + "/RecombineSeparations true", plate, four("/Euclidean 150.0", rosette)},
   };
   for (const auto& [style, job, screens] : kCases) {
     Plates server("/AccurateScreens false " + style);

@@ -466,6 +466,10 @@ bool recombine_is_negative() {
   return page.negative;
 }
 
+int32_t recombine_plate_colorant() {
+  return page.plates.empty() ? kNoColorant : page.plates.back().colorant;
+}
+
 uint32_t recombine_plate_serial() {
   return plates_begun;
 }

@@ -72,6 +72,8 @@ bool recombine_is_undecided();
 // Transfer functions turn the plates around. They are captured as they would be without, and the
 // colours that they make are turned around.
 bool recombine_is_negative();
+// That of the page's latest plate, or kNoColorant.
+int32_t recombine_plate_colorant();
 // Counts the plates that have begun, of all pages.
 uint32_t recombine_plate_serial();
 // Its colour has inks of plates, and no levels of the page.
