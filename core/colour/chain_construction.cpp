@@ -525,14 +525,16 @@ bool Builder::to_process_colorants() {
     return transfer(kind_) && append(custom_conversion_create(gstate_.page_device, page_, kind_));
   }
   const int32_t black = painted_colorant(page_, "Black");
-  if (any_mapped()) return to_process_space(target) && share_tints();
   const bool image = end_.use == ColorUse::image;
   // Where there is black ink, images in gray leave the others alone: three plates less to paint.
   if (kind_ == SpaceKind::device_gray && black >= 0 &&
       (target == SpaceKind::rgbk || (image && target != kind_))) {
+    const auto place = std::ranges::find(colorants_, black) - colorants_.begin();
+    if (any_mapped()) mapped_ = {mapped_[size_t(place)]};
     colorants_ = {black};
-    return convert(SpaceKind::black);
+    return convert(SpaceKind::black) && share_tints();
   }
+  if (any_mapped()) return to_process_space(target) && share_tints();
   if (kind_ == SpaceKind::device_gray && image && paints_light() && !end_.named_inks) {
     end_.named_inks = DeviceLinkRequest::kBlackInk;
   }
@@ -578,8 +580,11 @@ bool Builder::from_plates(bool& managed) {
   end_ = process.end_;
   end_.inverted = end_.inverted != recombine_is_negative();
   colorants_ = process.colorants_;
-  std::ranges::copy(spots_of_plates(plates), std::back_inserter(colorants_));
-  return append(plate_mixture_create(plates, std::move(links), process.kind_, process.ncomps_));
+  for (int32_t spot : spots_of_plates(plates)) {  // process inks may be printed in one, too
+    if (!std::ranges::count(colorants_, spot)) colorants_.push_back(spot);
+  }
+  return append(
+      plate_mixture_create(plates, std::move(links), process.kind_, process.ncomps_, colorants_));
 }
 
 DeviceLinkRequest Builder::end() const {

@@ -24,17 +24,17 @@ constexpr uint16_t kFullPlateByte = 254;
 inline bool recombine_joins_pixels = false;
 
 struct plate_ink {
-  int32_t spot = kNoColorant;      // the page's colorant, when the plate stays one
-  std::array<float, 4> cmyk = {};  // what else it is, in process inks
+  std::vector<int32_t> spots = {};  // the page's colorants, when the plate stays one
+  std::array<float, 4> cmyk = {};   // what else it is, in process inks
 };
 
 // Several plates may be printed in one.
 std::vector<int32_t> spots_of_plates(std::span<const plate_ink> plates);
 
 // From a tint for each plate to what `process` makes of their sum in CMYK, followed by the tints of
-// the spot plates. `process` may be null, and gives so many values of this kind. Null after
-// VMerror.
+// the spot plates. `process` may be null, and gives so many values of this kind, for these
+// colorants: spots among them are added there. Null after VMerror.
 color_link_ptr plate_mixture_create(std::span<const plate_ink> plates, color_link_ptr process,
-                                    SpaceKind kind, int values);
+                                    SpaceKind kind, int values, std::span<const int32_t> colorants);
 
 }  // namespace rip

@@ -193,9 +193,19 @@ class SharedTints : public color_link {
  public:
   SharedTints(SpaceKind from, std::vector<std::vector<int>> receivers, int outputs)
       : color_link(from, static_cast<int>(receivers.size()), SpaceKind::device_n, outputs),
-        receivers_(std::move(receivers)) {}
+        receivers_(std::move(receivers)) {
+    for (size_t i = 0; from == SpaceKind::device_cmyk && i < kBlack; ++i) {
+      for (int place : receivers_[i]) {
+        const bool is_blacks = std::ranges::count(receivers_[kBlack], place) > 0;
+        if (is_blacks && place < 8) below_black_ |= uint8_t(1 << place);
+      }
+    }
+  }
 
-  bool convert(const float* in, float* out, color_marks&) override {
+  bool convert(const float* in, float* out, color_marks& marks) override {
+    // Of other inks there may be more below.
+    if (from == SpaceKind::device_cmyk && std::count(in, in + kBlack, 0.0f) == kBlack)
+      marks.shaded = below_black_;
     std::fill_n(out, outputs, 0.0f);
     for (int i = 0; i < inputs; ++i) {
       const float tint = space_is_additive(from) ? 1 - unit_value(in[i]) : unit_value(in[i]);
@@ -205,7 +215,10 @@ class SharedTints : public color_link {
   }
 
  private:
+  static constexpr size_t kBlack = 3;
+
   std::vector<std::vector<int>> receivers_;
+  uint8_t below_black_ = 0;  // a bit for each output that black shares with others
 };
 
 class InkOfPlate : public color_link {

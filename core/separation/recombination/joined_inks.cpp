@@ -63,7 +63,7 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
   for (int32_t spot : spots_of_plates(inks)) {
     PlateSet plates = 0;
     for (size_t plate = 0; plate < inks.size(); ++plate) {
-      if (inks[plate].spot == spot) plates |= PlateSet{1} << plate;
+      if (std::ranges::count(inks[plate].spots, spot)) plates |= PlateSet{1} << plate;
     }
     const bool own = std::has_single_bit(plates);
     colorants_.push_back({spot, own ? plates : 0, own ? 0 : plates, false});
@@ -71,7 +71,7 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
   for (size_t plate = 0; plate < inks.size(); ++plate) {
     if (names[plate] == "Black") black_ |= PlateSet{1} << plate;
     if (std::ranges::count(inks[plate].cmyk, 0.0f) < 4) continue;
-    (inks[plate].spot != kNoColorant ? spots_ : unseen_) |= PlateSet{1} << plate;
+    (inks[plate].spots.empty() ? unseen_ : spots_) |= PlateSet{1} << plate;
   }
   std::ranges::sort(colorants_, {}, &Colorant::index);
 }
@@ -98,6 +98,7 @@ int32_t JoinedInks::colorant_of_plate(int plate) const {
   const PlateSet only = PlateSet{1} << plate;
   const auto found = std::ranges::find(colorants_, only, &Colorant::own);
   const bool alone = found != colorants_.end() && !found->shared &&
+                     std::ranges::count(colorants_, only, &Colorant::own) == 1 &&
                      std::ranges::count(colorants_, found->index, &Colorant::index) == 1;
   return alone ? found->index : kNoColorant;
 }

@@ -93,15 +93,20 @@ bool InkMixer::set_up() {
                     color_chain_output_colorants(*current_gstate, kFillColor, colorants);
   system_params.Overprint = overprints;
   colorants_.assign(colorants.begin(), colorants.end());
+  size_t inks = 0;
   for (int32_t colorant : colorants_) {
-    uint16_t level = max_tint_level(current_dl_state->screen, colorant);
+    const uint16_t paper = max_tint_level(current_dl_state->screen, colorant);
+    uint16_t level = paper;
     dl_color_colorant_value(current_dl_color, colorant, level);
     black_.push_back(level);
+    inks += level != paper;
   }
-  const int32_t black = painted_colorant(page_colorants(*current_gstate), "Black");
+  // A proof may show the black of another press, which takes all inks.
+  const colorant_set& page = page_colorants(*current_gstate);
+  const int32_t black = painted_colorant(page, colorant_printed_in(page, "Black"));
   const auto place = std::ranges::find(colorants_, black) - colorants_.begin();
-  if (done && current_gstate->colour.heads[kFillColor]->chain->managed &&
-      !current_gstate->colour.settings->intercepts.black && place < std::ssize(colorants_)) {
+  if (done && current_gstate->colour.heads[kFillColor]->chain->managed && inks == 1 &&
+      place < std::ssize(colorants_) && black_[size_t(place)] == 0) {
     pure_black_ = size_t(place);
   }
   return done;

@@ -176,8 +176,8 @@ std::optional<plate_ink> mapped_ink(const colorant_set& set, const std::string& 
     const auto process = size_t(std::ranges::find(set.process, other) - set.process.begin());
     if (process < ink.cmyk.size()) {
       ink.cmyk[process] = 1;
-    } else if (ink.spot == kNoColorant && page_colorant(set, colorant_name(set, other)) >= 0) {
-      ink.spot = other;
+    } else if (page_colorant(set, colorant_name(set, other)) >= 0) {
+      ink.spots.push_back(other);
     } else {
       return {};
     }
@@ -301,8 +301,8 @@ bool open_plate(bool colored) {
     recombine_joins_pixels = inks_depend_on_others(set);
   }
   const std::optional<plate_ink> mapped = mapped_ink(set, name);
-  const int32_t colorant =
-      mapped ? mapped->spot : std::max<int32_t>(painted_colorant(set, name), kNoColorant);
+  const int32_t colorant = mapped ? (mapped->spots.empty() ? kNoColorant : mapped->spots[0])
+                                  : std::max<int32_t>(painted_colorant(set, name), kNoColorant);
   // Run lines and rasters for a board are screened too, only later.
   const bool screened = !set.contone() || !page_runs.is_plain_raster();
   // Screens tell an ink only as long as there is no colour.
@@ -367,11 +367,11 @@ bool settle_inks() {
     if (plate.mapped) {
       page.inks.push_back(*plate.mapped);
     } else if (stays_a_plate(plate)) {
-      page.inks.push_back({plate.colorant});
+      page.inks.push_back({{plate.colorant}});
     } else if (plate.equivalent.priority != process_color::none) {
-      page.inks.push_back({kNoColorant, plate.equivalent.cmyk});
+      page.inks.push_back({{}, plate.equivalent.cmyk});
     } else if (plate.name == "Black" || plate.name == kPerhapsBlack) {
-      page.inks.push_back({kNoColorant, {0, 0, 0, 1}});
+      page.inks.push_back({{}, {0, 0, 0, 1}});
     } else {
       return raise_error_with_text(PsError::configurationerror, plate.name);
     }
