@@ -28,30 +28,31 @@ std::string letters_and_digits(std::string name, bool digits) {
 
 // In the order of some list: of bytes, or as most languages sort, where only letters and digits
 // count.
-bool came_as_listed(std::span<JobEntry*> files, bool by_bytes) {
-  auto key = [by_bytes](const JobEntry* file) {
-    return by_bytes ? file->name : letters_and_digits(file->name, true);
-  };
-  std::ranges::sort(files, {}, key);
-  return std::ranges::is_sorted(files, {}, &JobEntry::came);
+bool came_as_listed(std::span<JobEntry*> files) {
+  std::ranges::sort(files, {}, &JobEntry::name);
+  if (std::ranges::is_sorted(files, {}, &JobEntry::arrived)) return true;
+  std::vector<std::pair<std::string, int64_t>> listed;
+  for (const JobEntry* file : files)
+    listed.emplace_back(letters_and_digits(file->name, true), file->arrived);
+  std::ranges::sort(listed);
+  return std::ranges::is_sorted(listed, {}, &std::pair<std::string, int64_t>::second);
 }
 
 // Shells list page10 before page2, and so one `mv` brings them in. They change their places in the
 // queue, which all others keep. What came in any other order was meant to, and of two nobody knows.
-void put_in_order_of_numbers(std::vector<JobEntry*> files) {
+void put_in_order_of_numbers(std::span<JobEntry* const> files) {
   constexpr int64_t kOneMove = 1'000'000'000;  // nanoseconds between two files, at most
   std::map<std::string, std::vector<JobEntry*>> alike;
   for (JobEntry* file : files) alike[letters_and_digits(file->name, false)].push_back(file);
   for (auto& [letters, all] : alike) {
-    std::ranges::sort(all, {}, &JobEntry::came);
+    std::ranges::sort(all, {}, &JobEntry::arrived);
     for (auto first = all.begin(), end = first; first != all.end(); first = end) {
-      while (++end != all.end() && (*end)->came - end[-1]->came < kOneMove) {
+      while (++end != all.end() && (*end)->arrived - end[-1]->arrived < kOneMove) {
       }
       const std::span<JobEntry*> moved(first, end);
       std::vector<int64_t> times;
-      for (const JobEntry* file : moved) times.push_back(file->came);
-      if (moved.size() < 3) continue;
-      if (!came_as_listed(moved, true) && !came_as_listed(moved, false)) continue;
+      for (const JobEntry* file : moved) times.push_back(file->arrived);
+      if (moved.size() < 3 || !came_as_listed(moved)) continue;
       std::ranges::sort(moved, [](const JobEntry* a, const JobEntry* b) {
         return strverscmp(a->name.c_str(), b->name.c_str()) < 0;
       });
@@ -138,12 +139,12 @@ bool JobTable::update(std::vector<FileFacts> files) {
   }
 
   if (!found.empty()) {
-    std::vector<JobEntry*> new_files;
+    std::vector<JobEntry*> new_files;  // there may be more than have places
     for (JobEntry& file : found) new_files.push_back(&file);
     for (auto& [name, entry] : entries_) {
-      if (entry.state == State::waiting) new_files.push_back(&entry);
+      if (!entry.has_run() && entry.state != State::running) new_files.push_back(&entry);
     }
-    put_in_order_of_numbers(std::move(new_files));
+    put_in_order_of_numbers(new_files);
   }
   std::ranges::sort(found, comes_before);
   const size_t places = kMostEntries - std::min(places_taken, kMostEntries);

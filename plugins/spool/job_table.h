@@ -23,8 +23,9 @@ struct JobEntry {
   };
 
   std::string name;
-  FileStamp stamp;   // while it runs: as it was at the start
-  int64_t came = 0;  // as `time_of_arrival` has it
+  FileStamp stamp;         // while it runs: as it was at the start
+  int64_t arrived = 0;     // as `time_of_arrival` has it
+  int64_t came = arrived;  // when it takes its place in the queue
   State state = State::waiting;
   int32_t scans = 0;  // that have seen it since it was found
   int32_t scans_left = 0;
