@@ -29,10 +29,13 @@ class InksBelow {
         squares_(bounds_of_all(objects_)),
         painted_(size_t(inks.plate_count())) {}
 
-  bool run() {
+  // Lends them, or only looks.
+  enum class Task { lend, look };
+  bool run(Task task) {
+    task_ = task;
     if (std::ranges::none_of(objects_, [this](auto& joined) { return lacking(joined) != 0; }))
       return true;
-    for (uint32_t at = 0; at < objects_.size(); ++at) {
+    for (uint32_t at = 0; at < objects_.size() && !any_parted_; ++at) {
       const joined_object& joined = objects_[at];
       if (poll_due() && !poll()) return false;
       if (joined.is_source || dl_color_is_none(joined.object->color)) continue;
@@ -41,6 +44,7 @@ class InksBelow {
     }
     return true;
   }
+  bool any_parted() const { return any_parted_; }
 
  private:
   static pixel_box bounds_of_all(std::span<const joined_object> objects) {
@@ -131,7 +135,11 @@ class InksBelow {
     for (PlateSet plates = lacking(joined); plates; plates &= plates - 1) {
       const int plate = std::countr_zero(plates);
       const joined_object* lower = find_below(joined, plate);
-      if (lower && !lend(joined, plate, *lower)) return false;
+      if (task_ == Task::look) {
+        any_parted_ = any_parted_ || !lower;
+      } else if (lower && !lend(joined, plate, *lower)) {
+        return false;
+      }
     }
     return true;
   }
@@ -145,6 +153,8 @@ class InksBelow {
   const std::span<joined_object> objects_;
   const JoinedInks& inks_;
   const bool managed_, keeps_black_;
+  Task task_ = Task::lend;
+  bool any_parted_ = false;
   const joined_object bare_ = {};
   const PageSquares squares_;
   std::vector<PlateObjects> painted_;  // by each plate
@@ -171,7 +181,15 @@ bool recombine_add_to_shading(dl_group& group, int32_t colorant, uint16_t level,
 }
 
 bool recombine_lend_inks_below(JoinedObjects& objects, const JoinedInks& inks, bool managed) {
-  return InksBelow(objects, inks, managed).run();
+  return InksBelow(objects, inks, managed).run(InksBelow::Task::lend);
+}
+
+bool recombine_find_parted_inks(JoinedObjects& objects, const JoinedInks& inks, bool managed,
+                                bool& found) {
+  InksBelow below(objects, inks, managed);
+  const bool done = below.run(InksBelow::Task::look);
+  found = below.any_parted();
+  return done;
 }
 
 }  // namespace rip

@@ -14,6 +14,11 @@ namespace rip {
 [[nodiscard]] bool recombine_lend_inks_below(JoinedObjects& objects, const JoinedInks& inks,
                                              bool managed);
 
+// Whether some object lies partly on what another plate has, so that nothing can be lent to it.
+// False after an error.
+[[nodiscard]] bool recombine_find_parted_inks(JoinedObjects& objects, const JoinedInks& inks,
+                                              bool managed, bool& found);
+
 // The same ink on all of a recorded shading. False after VMerror.
 [[nodiscard]] bool recombine_add_to_shading(dl_group& group, int32_t colorant, uint16_t level,
                                             dl_color_entry* ink);

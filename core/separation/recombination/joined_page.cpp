@@ -351,6 +351,12 @@ bool PageConversion::run() {
   const int64_t total = 2 * std::ssize(objects_);
   dial_.open("Recombining Separations", total);
   if (!set_up()) return false;
+  bool parted = false;
+  if (!recombine_joins_pixels && !trapping_is_active() && inks_.shares_inks() &&
+      !recombine_find_parted_inks(joined_, inks_, false, parted)) {
+    return false;
+  }
+  if (parted && !recombine_turn_to_pixels(objects_)) return false;
   if (recombine_joins_pixels) return join_pixels();
   if (!bring_inks_together()) return false;
   std::set<int32_t> screens;

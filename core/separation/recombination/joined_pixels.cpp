@@ -8,10 +8,12 @@
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
+#include "core/colour/color_setup.h"
 #include "core/colour/rendering_intents.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
+#include "core/dl/shading/shfill_record.h"
 #include "core/geometry/bit_rows.h"
 #include "core/geometry/sample_unpack.h"
 #include "core/geometry/tile_lattice.h"
@@ -480,7 +482,76 @@ bool tell_pictures(std::span<joined_object> objects, int32_t plate) {
   });
 }
 
+// ---------------------------------------------------------------- levels
+
+uint16_t as_byte(uint16_t ink) {
+  return uint16_t((ink * kFullPlateByte + kFullPlateInk / 2) / kFullPlateInk);
+}
+
+bool use_bytes(dl_color_entry*& color) {
+  if (!color || color->kind != ColorKind::colorants) return true;
+  int32_t colorants[kMostPlates];
+  uint16_t levels[kMostPlates];
+  for (int i = 0; i < color->listed; ++i) {
+    colorants[i] = color->colorants()[i];
+    levels[i] = as_byte(color->levels()[i]);
+  }
+  dl_color_cursor narrow;
+  const bool done = dl_color_make(color->listed, colorants, levels, narrow, 0);
+  if (done) dl_color_cursor_set(color, narrow);
+  dl_color_release(narrow);
+  return done;
+}
+
+// Samples stay as they are. Those that are levels themselves get a table.
+bool use_bytes(image_expander& expander) {
+  image_expander narrow = {.transparent = expander.transparent};
+  std::vector<int32_t> colorants;
+  int32_t entries = 0;
+  for (const ExpanderChannel& channel : expander.all()) {
+    colorants.push_back(channel.colorant);
+    entries = std::max(entries, channel.table          ? channel.entries
+                                : expander.transparent ? kUnpaintedLevel + 1
+                                                       : kFullPlateInk + 1);
+  }
+  if (!image_expander_create(colorants, entries, narrow)) return false;
+  for (size_t i = 0; i < colorants.size(); ++i) {
+    const ExpanderChannel& from = expander.channels[i];
+    ExpanderChannel& to = narrow.channels[i];
+    to.plane = from.plane;
+    to.sample = from.sample;
+    for (int32_t sample = 0; sample < entries; ++sample) {
+      const int32_t last = from.table ? from.entries - 1 : sample;
+      const uint16_t level = from.level(uint16_t(std::min(sample, last)));
+      to.table[sample] = level == kUnpaintedLevel ? level : as_byte(std::min(level, kFullPlateInk));
+    }
+  }
+  std::swap(expander, narrow);
+  return image_expander_free(narrow), true;
+}
+
+bool use_bytes(dl_object& object) {
+  if (object.kind == DlKind::image && !use_bytes(static_cast<dl_image&>(object).record->expander))
+    return false;
+  if (object.kind == DlKind::group) {
+    const auto use_in_corners = [](dl_object& member) {
+      return member.kind != DlKind::shfill ||
+             std::ranges::all_of(static_cast<shfill_record&>(member).corners,
+                                 [](shfill_corner& corner) { return use_bytes(corner.color); });
+    };
+    if (!static_cast<dl_group&>(object).members.for_members(use_in_corners)) return false;
+  }
+  return use_bytes(object.color);
+}
+
 }  // namespace
+
+bool recombine_turn_to_pixels(std::span<joined_object> objects) {
+  recombine_joins_pixels = color_setup_changed = true;
+  return std::ranges::all_of(objects, [](joined_object& joined) {
+    return !dl_object_is_captured(*joined.object) || use_bytes(*joined.object);
+  });
+}
 
 bool recombine_join_pixels(std::span<joined_object> objects, const JoinedInks& inks,
                            std::span<const std::string> names) {

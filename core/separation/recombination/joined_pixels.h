@@ -12,6 +12,9 @@
 
 namespace rip {
 
+// For a page that only its last plates have shown to need it. False after VMerror.
+[[nodiscard]] bool recombine_turn_to_pixels(std::span<joined_object> objects);
+
 // Shadings and the cells of screens have been painted as the inks of their plates. The current
 // graphics state has the plates' space for fills, and the screen of the page. False after an error;
 // the page is incomplete then.
