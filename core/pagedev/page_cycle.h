@@ -22,7 +22,7 @@ PageForRequest page_for_request(const ps_object& request);
 // Ends the page in progress before such a request changes its device.
 [[nodiscard]] bool end_page_for_request(const ps_object& request);
 
-// For a request that is passed over: the page is erased, and is as one that such a request begins.
+// For a request that is passed over: erases the page and begins it as one that is carried out does.
 [[nodiscard]] bool begin_page_anew();
 
 // On a printer for both sides of the paper the next page shares no sheet with those before.
