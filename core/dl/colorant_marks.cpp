@@ -165,9 +165,8 @@ bool dl_colorant_marked_in_list(int32_t colorant, uint8_t ignored) {
   return MarkSearch(colorant, ignored).page_marked();
 }
 
-bool dl_colorant_marked_by_device(int32_t colorant) {
-  constexpr uint8_t kAnyones = kDlBeginPagePaint | kDlEndPagePaint | kDlOwnPagePaint;
-  return MarkSearch(colorant, 0, kAnyones).page_marked();
+bool dl_colorant_marked_by_procedure(int32_t colorant, uint8_t whose) {
+  return MarkSearch(colorant, 0, whose).page_marked();
 }
 
 }  // namespace rip

@@ -17,7 +17,8 @@ bool is_for_registration(const dl_object& object);
 bool dl_colorant_marked(int32_t colorant, uint8_t ignored = 0);
 // For those who have asked before each part.
 bool dl_colorant_marked_in_list(int32_t colorant, uint8_t ignored);
-// The same for what BeginPage and EndPage have painted, and for nothing else.
-bool dl_colorant_marked_by_device(int32_t colorant);
+// The same for what BeginPage and EndPage have painted, and for nothing else: by DlObjectFlag,
+// those of the page setup or of the job.
+bool dl_colorant_marked_by_procedure(int32_t colorant, uint8_t whose);
 
 }  // namespace rip

@@ -84,20 +84,18 @@ struct SetupProcedures {
 };
 std::optional<SetupProcedures> setup_procedures;
 
-// What the page setup's procedures paint are no marks of the job, and their colours tell nothing
-// about it. Those that the job has installed paint its own numbers and forms. But where plates are
-// joined they run once for all, so that their colours don't tell whether the page is a plate.
+// What the page setup's procedures paint are no marks of the job. Those that the job has installed
+// paint its own numbers and forms. But no colour of theirs tells whether the page is a plate: marks
+// of registration lie on all.
 class PageProcedure {
  public:
   PageProcedure(bool is_jobs, DlObjectFlag of_setup)
       : flags_(dl_context_flags,
-               static_cast<uint8_t>(dl_context_flags | (is_jobs ? kDlOwnPagePaint : of_setup))) {
-    if (!is_jobs || recombine_is_active()) suspended_.emplace();
-  }
+               static_cast<uint8_t>(dl_context_flags | (is_jobs ? kDlOwnPagePaint : of_setup))) {}
 
  private:
   During<uint8_t> flags_;
-  std::optional<DetectionSuspended> suspended_;
+  DetectionSuspended suspended_;
   RecombinationSuspended not_captured_;
 };
 

@@ -52,7 +52,14 @@ bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) 
 bool is_added_by_device(const colorant_set& set, const produced_colorant& colorant) {
   return colorant.type != ColorantType::process && !may_be_omitted(set, colorant) &&
          (set.marked_by_device_in_parts.contains(colorant.index) ||
-          dl_colorant_marked_by_device(colorant.index));
+          dl_colorant_marked_by_procedure(colorant.index,
+                                          kDlBeginPagePaint | kDlEndPagePaint | kDlOwnPagePaint));
+}
+
+// By the job's own, which may paint a form in colour below a gray number.
+bool is_added_by_job(const colorant_set& set, const produced_colorant& colorant) {
+  return sepdetect_page_name().empty() && is_marked(set, colorant.index) &&
+         dl_colorant_marked_by_procedure(colorant.index, kDlOwnPagePaint);
 }
 
 bool is_omitted(const colorant_set& set, const Plate& plate) {
@@ -102,7 +109,9 @@ void keep_gray_alone(const colorant_set& set, PagePlates& page) {
   }
   for (Plate& plate : page.plates) {
     if (!is_gray(plate)) {
-      plate.omitted = !is_whole_page || !is_added_by_device(set, plate.colorants[0]);
+      const produced_colorant& colorant = plate.colorants[0];
+      plate.omitted =
+          !is_whole_page || !(is_added_by_device(set, colorant) || is_added_by_job(set, colorant));
     } else if (!ink.empty()) {
       stand_in(set, plate, ink);
     }
@@ -162,7 +171,10 @@ bool plates_for_output(const colorant_set& colorants, PagePlates& plates) {
   plates = omit_blank_colorants(colorants);
   std::erase_if(plates.plates, [](const Plate& plate) { return plate.omitted; });
   report_aborted_autoseparation();
-  if (sepdetect_single_separation(colorants) && !plates.plates.empty()) {
+  const bool has_forms = std::ranges::any_of(plates.plates, [&](const Plate& plate) {
+    return plate.colorants[0].name != "Black" && is_added_by_job(colorants, plate.colorants[0]);
+  });
+  if (sepdetect_single_separation(colorants) && !plates.plates.empty() && !has_forms) {
     report_detected_preseparated(plates.plates, !colorants.prints_gray);
   }
   if (!std::ranges::all_of(plates.plates, check_places)) return false;

@@ -373,7 +373,9 @@ void JoinedObjects::put_waiting_below(uint32_t end) {
     while (first->blend && count < waiting_ && first[count].blend == first->blend)
       bounds = unite(bounds, first[count++].bounds);
     place = std::max(place, first->place);
-    if (!black_) {
+    if (!dl_object_is_captured(*first->object)) {
+      // What has colours of its own would cover those of all plates.
+    } else if (!black_) {
       place = place_above_larger(bounds, place, end);
     } else {
       while (place < end && end_of_unit(place) <= end) place = end_of_unit(place);

@@ -90,6 +90,8 @@ class PageConversion {
   bool add_all();
   bool step();
   bool paint_shading(joined_object& joined);
+  std::map<std::pair<int, int32_t>, size_t> screens_of_plates() const;
+  bool keeps_screens_as_pixels() const;
   bool use_screens_of_plates();
   bool join_pixels();
 
@@ -312,23 +314,39 @@ bool PageConversion::paint_shading(joined_object& joined) {
   return true;
 }
 
-// Of each plate the one that most of its objects have.
-bool PageConversion::use_screens_of_plates() {
+// By plate and screen, so many objects.
+std::map<std::pair<int, int32_t>, size_t> PageConversion::screens_of_plates() const {
   std::map<std::pair<int, int32_t>, size_t> counts;
-  dl_object page = {};
   for (const joined_object& joined : objects_) {
     if (!dl_object_is_captured(*joined.object)) continue;
-    page.state = joined.object->state;
     for (PlateSet plates = plates_of_color(*joined.object->color); plates; plates &= plates - 1)
-      ++counts[{std::countr_zero(plates), page.state->screen}];
+      ++counts[{std::countr_zero(plates), joined.object->state->screen}];
   }
+  return counts;
+}
+
+// Pictures may have screens of their own, which pixels would lose.
+bool PageConversion::keeps_screens_as_pixels() const {
+  const auto counts = screens_of_plates();
+  const auto same_plate = [](const auto& one, const auto& next) {
+    return one.first.first == next.first.first;
+  };
+  return page_colorants(*current_gstate).contone() ||
+         std::ranges::adjacent_find(counts, same_plate) == counts.end();
+}
+
+// Of each plate the one that most of its objects have.
+bool PageConversion::use_screens_of_plates() {
+  const auto counts = screens_of_plates();
+  dl_object page = {};
   for (auto at = counts.begin(), next = at; at != counts.end(); at = next) {
     auto commonest = at;
     for (; next != counts.end() && next->first.first == at->first.first; ++next) {
       if (next->second > commonest->second) commonest = next;
     }
     const auto [plate, screen] = commonest->first;
-    if (!joined_.take_screen(page, screen, plate)) return false;
+    if (!page.state) page.state = dl_state_for(nullptr, screen);
+    if (!page.state || !joined_.take_screen(page, screen, plate)) return false;
   }
   return !page.state || use_screen(page.state->screen);
 }
@@ -353,7 +371,7 @@ bool PageConversion::run() {
   if (!set_up()) return false;
   bool parted = false;
   if (!recombine_joins_pixels && !trapping_is_active() && inks_.shares_inks() &&
-      !recombine_find_parted_inks(joined_, inks_, false, parted)) {
+      keeps_screens_as_pixels() && !recombine_find_parted_inks(joined_, inks_, false, parted)) {
     return false;
   }
   if (parted && !recombine_turn_to_pixels(objects_)) return false;

@@ -139,7 +139,7 @@ bool PlateRasters::for_layers(
     int32_t band, const std::function<bool(size_t layer, const pixel_box& area)>& each) {
   band_ = band;
   const std::vector<uint32_t>& objects = in_bands_[size_t(band)];
-  if (below_) std::fill_n(below_.get(), plates_ * plane_bytes(), kUntouched);
+  if (below_) std::fill_n(below_.get(), plates_ * plane_bytes(), 0);  // paper
   for (auto at = objects.begin(), next = at; at != objects.end(); at = next) {
     const bool captured = dl_object_is_captured(*objects_[*at].object);
     const auto goes_on = [&](uint32_t i) {
