@@ -588,13 +588,9 @@ bool begin_page_after_device_change(const device_transition& transition) {
   return !transition.must_deactivate || !on_page() || start_next_page(NextPage::new_device, false);
 }
 
-bool begin_page_anew() {
-  if (!op::initgraphics() || !op::erasepage()) return false;
-  // BeginPage may itself run a file that asks for a page, such as a letterhead, and behind a
-  // request in progress the page begins in any case.
-  if (!on_page() || in_setpagedevice() || dl_context_flags & kDlBegun) return true;
-  const bool is_joined = recombine_is_intercepting() && recombine_has_separations();
-  return is_joined ? place_next_plate() : start_next_page(NextPage::new_device, false);
+bool erase_begun_page() {
+  if (!dl_commit_object()) return false;
+  return (!page_is_marked() && !recombine_plate_is_marked()) || op::erasepage();
 }
 
 bool in_page_procedure() {

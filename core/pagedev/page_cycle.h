@@ -22,8 +22,8 @@ PageForRequest page_for_request(const ps_object& request);
 // Ends the page in progress before such a request changes its device.
 [[nodiscard]] bool end_page_for_request(const ps_object& request);
 
-// For a request that is passed over: erases the page and begins it as one that is carried out does.
-[[nodiscard]] bool begin_page_anew();
+// For a request that is passed over. What BeginPage has painted stays, unless the job has gone on.
+[[nodiscard]] bool erase_begun_page();
 
 // On a printer for both sides of the paper the next page shares no sheet with those before.
 void begin_sheet();

@@ -251,7 +251,7 @@ bool setpagedevice() {
   }
   if (overruled(request)) {
     begin_sheet_for_request(request);
-    return begin_page_anew();
+    return op::initgraphics() && erase_begun_page();
   }
   // While it lies here, no restore in the job's procedures takes it away.
   if (!push_object(request, temporary_stack)) return false;

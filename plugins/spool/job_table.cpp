@@ -19,11 +19,17 @@ constexpr size_t kMostEntries = 254;
 // Copying begins with an empty file, may pause, and may give the permissions last.
 constexpr int32_t kScansToReport = 5, kScansOfPause = 60;
 
-std::string letters_and_digits(std::string name, bool digits) {
-  std::erase_if(name, [digits](unsigned char c) {
-    return c < 0x80 && !std::isalpha(c) && !(digits && std::isdigit(c));
-  });
+std::string letters_and_digits(std::string name) {
+  std::erase_if(name, [](unsigned char c) { return c < 0x80 && !std::isalnum(c); });
   return name;
+}
+
+// What names have in common that differ in nothing but their only number; empty without one.
+std::string without_number(const std::string& name) {
+  constexpr const char* kDigits = "0123456789";
+  const size_t first = name.find_first_of(kDigits), last = name.find_last_of(kDigits);
+  if (first == name.npos || name.find_first_not_of(kDigits, first) < last) return {};
+  return name.substr(0, first) + '#' + name.substr(last + 1);
 }
 
 // In the order of some list: of bytes, or as most languages sort, where only letters and digits
@@ -33,7 +39,7 @@ bool came_as_listed(std::span<JobEntry*> files) {
   if (std::ranges::is_sorted(files, {}, &JobEntry::arrived)) return true;
   std::vector<std::pair<std::string, int64_t>> listed;
   for (const JobEntry* file : files)
-    listed.emplace_back(letters_and_digits(file->name, true), file->arrived);
+    listed.emplace_back(letters_and_digits(file->name), file->arrived);
   std::ranges::sort(listed);
   return std::ranges::is_sorted(listed, {}, &std::pair<std::string, int64_t>::second);
 }
@@ -43,8 +49,11 @@ bool came_as_listed(std::span<JobEntry*> files) {
 void put_in_order_of_numbers(std::span<JobEntry* const> files) {
   constexpr int64_t kOneMove = 1'000'000'000;  // nanoseconds between two files, at most
   std::map<std::string, std::vector<JobEntry*>> alike;
-  for (JobEntry* file : files) alike[letters_and_digits(file->name, false)].push_back(file);
-  for (auto& [letters, all] : alike) {
+  for (JobEntry* file : files) {
+    if (std::string common = without_number(file->name); !common.empty())
+      alike[std::move(common)].push_back(file);
+  }
+  for (auto& [common, all] : alike) {
     std::ranges::sort(all, {}, &JobEntry::arrived);
     for (auto first = all.begin(), end = first; first != all.end(); first = end) {
       while (++end != all.end() && (*end)->arrived - end[-1]->arrived < kOneMove) {

@@ -102,9 +102,10 @@ class Escp {
 
   void take_text(uint8_t byte, TranslatedText& text) {
     const uint8_t low = byte & 127;
-    const bool is_letter = byte >= 128 && low < ' ' && !upper_controls_;  // as German umlauts are
+    const bool has_upper_controls = upper_controls_ || !(mask_ & 128);
+    const bool is_letter = byte >= 128 && low < ' ' && !has_upper_controls;  // German umlauts are
     if ((low >= ' ' && low != 127) || is_letter) return run_.add((byte & mask_) | top_bit_, text);
-    if (upper_controls_) byte = low;
+    if (has_upper_controls) byte = low;
     if (byte == kEscapeCode) {
       state_ = State::escape;
     } else if (byte == kFs) {
