@@ -304,7 +304,9 @@ bool Installation::make_other(int32_t index, const made_screen& fallback) {
   bool anew = replacement_ || is_special(screen);
   std::optional<screen_angle> own = colorant_set_screen_angle(page_, colorant);
   std::optional<screen_angle> source = colorant_set_screen_angle(page_, member.colorant);
-  if (own && !member.thresholds && !screen.form->is_pattern() && !(source && *source == *own)) {
+  // Black may stand for the ink of a plate, and gets its angle when it is made.
+  const bool is_alike = !is_plate && source && own && *source == *own;
+  if (own && !member.thresholds && !screen.form->is_pattern() && !is_alike) {
     // With the angle of another ink it would print as moire.
     if (!complement && !is_plate && !(source && source->angle == own->angle))
       member.spot.operands.angle = own->angle;

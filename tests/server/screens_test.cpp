@@ -55,6 +55,10 @@ TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
       {off + "/RecombineSeparations true", plate,
        four("/Line 60.0", {"30.0", "75.0", "0.0", "30.0"})},
       {on + "/RecombineSeparations true", plate, four("/Euclidean 150.0", rosette)},
+      {on,
+       "<< /Separation (Cyan) >> setsystemparams << /HalftoneType 5 /Default << /HalftoneType 1 "
+       "/Frequency 60 /Angle 30 /SpotFunction /Line >> >> sethalftone 0.5 setgray 0 0 9 9 rectfill",
+       four("/Euclidean 150.0", {"15.0", "75.0", "0.0", "15.0"})},
   };
   for (const auto& [style, job, screens] : kCases) {
     Plates server("/AccurateScreens false " + style);
