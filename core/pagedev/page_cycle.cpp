@@ -409,6 +409,11 @@ bool makescopies() {
   return page_output_get_boolean("MultipleCopies", makes) && push_boolean(makes);
 }
 
+// boolean: the job has shown a page, which may wait for others on its sheet.
+bool hasshown() {
+  return push_boolean(page_device.page_count > 0);
+}
+
 // ---------------------------------------------------------------- showpage and copypage
 
 bool showpage_core() {
@@ -491,6 +496,7 @@ bool page_cycle_init() {
   setup_procedures.reset();
   return define_internal_operator<endrecombination>("endrecombination") &&
          define_internal_operator<makescopies>("makescopies") &&
+         define_internal_operator<hasshown>("hasshown") &&
          define_internal_operator<beginsheet>("beginsheet");
 }
 
