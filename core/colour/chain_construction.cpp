@@ -529,8 +529,8 @@ bool Builder::to_process_colorants() {
   // Where there is black ink, images in gray leave the others alone: three plates less to paint.
   if (kind_ == SpaceKind::device_gray && black >= 0 &&
       (target == SpaceKind::rgbk || (image && target != kind_))) {
-    const auto place = std::ranges::find(colorants_, black) - colorants_.begin();
-    if (any_mapped()) mapped_ = {mapped_[size_t(place)]};
+    const auto inks = is_plate ? std::span<const int32_t>() : mapping_of("Black");
+    mapped_.assign(1, std::vector<int32_t>(inks.begin(), inks.end()));
     colorants_ = {black};
     return convert(SpaceKind::black) && share_tints();
   }

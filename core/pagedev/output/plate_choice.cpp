@@ -171,10 +171,11 @@ bool plates_for_output(const colorant_set& colorants, PagePlates& plates) {
   plates = omit_blank_colorants(colorants);
   std::erase_if(plates.plates, [](const Plate& plate) { return plate.omitted; });
   report_aborted_autoseparation();
-  const bool has_forms = std::ranges::any_of(plates.plates, [&](const Plate& plate) {
+  const auto has_form = [&](const Plate& plate) {
     return plate.colorants[0].name != "Black" && is_added_by_job(colorants, plate.colorants[0]);
-  });
-  if (sepdetect_single_separation(colorants) && !plates.plates.empty() && !has_forms) {
+  };
+  if (sepdetect_single_separation(colorants) && !plates.plates.empty() &&
+      std::ranges::none_of(plates.plates, has_form)) {
     report_detected_preseparated(plates.plates, !colorants.prints_gray);
   }
   if (!std::ranges::all_of(plates.plates, check_places)) return false;

@@ -297,8 +297,8 @@ bool open_plate(bool colored) {
   }
   if (!objects) {
     objects = new JoinedObjects;
-    color_setup_changed |= recombine_joins_pixels != inks_depend_on_others(set);
-    recombine_joins_pixels = inks_depend_on_others(set);
+    const bool joins_pixels = inks_depend_on_others(set);
+    color_setup_changed |= std::exchange(recombine_joins_pixels, joins_pixels) != joins_pixels;
   }
   const std::optional<plate_ink> mapped = mapped_ink(set, name);
   const int32_t colorant = mapped ? (mapped->spots.empty() ? kNoColorant : mapped->spots[0])
