@@ -182,8 +182,14 @@ void select_device_operations(DeviceKind kind) {
   }
 }
 
+void set_device_kind(DeviceKind kind) {
+  current_gstate->device_kind = kind;
+  select_device_operations(kind);
+}
+
 bool current_page_skipped() {
-  return page_skipped && !recombine_is_intercepting();
+  return page_skipped && current_gstate->device_kind != DeviceKind::page &&
+         !recombine_is_intercepting();
 }
 
 void set_current_page_skipped(bool skipped) {

@@ -46,6 +46,7 @@ struct device_operations {
 extern device_operations device_ops;
 
 void select_device_operations(DeviceKind kind);
+void set_device_kind(DeviceKind kind);  // of the current graphics state
 
 // The polygon's edges, filled by the device's own operation for them: fill_polygon of every device
 // that paints.

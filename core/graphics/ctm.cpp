@@ -1,6 +1,7 @@
 // The current transformation matrix and what is derived from it.
 #include "core/graphics/ctm.h"
 
+#include "core/dl/device_operations.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/page_frame.h"
@@ -63,6 +64,9 @@ bool initmatrix_core() {
   ps_matrix matrix;
   if (current_gstate->device_kind != DeviceKind::null_device) {
     matrix = current_gstate->device.default_matrix;
+  }
+  if (page_frame.takes_sheet_marks && current_gstate->device_kind == DeviceKind::page_selection) {
+    set_device_kind(DeviceKind::page);
   }
   return set_matrix_core(matrix, page_base_applies());
 }

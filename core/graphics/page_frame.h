@@ -16,6 +16,7 @@ struct page_frame_record {
   // Its place in the raster, which may have the media's margins around it.
   pixel_box page = {0, 0, INT32_MAX, INT32_MAX};
   bool imposition = false;
+  bool takes_sheet_marks = false;  // from where a page outside the selected ones leaves its place
   bool mirror_print = false;
   bool erasing = false;   // the erase fill is being painted
   bool covered = false;   // by the fill that is being prepared, which is as good as erasing

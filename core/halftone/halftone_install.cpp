@@ -200,7 +200,8 @@ void Installation::note_job_screen() {
   // Who changes the angle of currentscreen's screens may have been given a dictionary with them.
   const screen_operands& asked =
       source_.inherits ? component_of(source_, "Black") : gray.spot.operands;
-  const bool counts = vm->save_level > kServerLevel && sepdetect_is_on() && !gray.thresholds;
+  const bool counts =
+      vm->save_level > kServerLevel && !source_.of_setup && sepdetect_is_on() && !gray.thresholds;
   source_.job_frequency = counts ? asked.frequency : 0;
   source_.job_angle = asked.angle;
 }

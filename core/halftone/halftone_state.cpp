@@ -17,6 +17,8 @@ namespace {
 // References lie in pools that are dropped whole, so they can't be the owners.
 std::unordered_map<const halftone_ref::Shared*, std::unique_ptr<halftone_ref::Shared>> states;
 
+const dict_body* ground;  // the dictionary of the page setup's screen; only to know it by
+
 halftone_state unscreened_state() {
   halftone_state state;
   for (screen_operands& screen : state.source.screens) screen.spot_function = ps_no_function();
@@ -67,10 +69,16 @@ bool halftone_state_change(gstate_record& gstate, halftone_state state) {
   return settings != nullptr;
 }
 
+bool halftone_is_ground(const ps_object& dictionary) {
+  return dictionary.dict == ground;
+}
+
 bool halftone_lay_ground(gstate_record& gstate) {
   halftone_state state = halftone_of(gstate);
   state.source.of_setup = true;
   state.source.job_frequency = 0;
+  const ps_object& dictionary = state.source.dictionary;
+  ground = dictionary.is(PsType::dict) ? dictionary.dict : nullptr;
   return halftone_state_change(gstate, std::move(state));
 }
 

@@ -105,6 +105,7 @@ int32_t screen_of(const gstate_record& gstate);
 [[nodiscard]] bool halftone_state_change(gstate_record& gstate, halftone_state state);
 // The page setup is done: its screen tells nothing about the job. False after VMerror.
 [[nodiscard]] bool halftone_lay_ground(gstate_record& gstate);
+bool halftone_is_ground(const ps_object& dictionary);  // it has made the page setup's screen
 
 // The TransferFunction that holds for a colorant, or a null object.
 ps_object halftone_transfer_for_colorant(const halftone_state& state, std::string_view colorant);

@@ -18,35 +18,6 @@ namespace {
 constexpr int kInkCount = 4, kGray = 3;
 constexpr int kSingleKeys[3] = {sys::Frequency, sys::Angle, sys::SpotFunction};
 
-bool set_dictionary(halftone_source& source, const ps_object& dictionary, int operands) {
-  if (!readable(dictionary)) return raise_error(PsError::invalidaccess);
-  source.kind = HalftoneKind::dictionary;
-  source.dictionary = dictionary;
-  return set_halftone_core(source, operands);
-}
-
-// One screen for all inks, or four.
-bool set_screens(int count) {
-  if (!color_may_be_set(*current_gstate)) return false;
-  if (operand_count() < 3 * count) return raise_error(PsError::stackunderflow);
-  halftone_source source;
-  source.kind = count == 1 ? HalftoneKind::one_screen : HalftoneKind::four_screens;
-  int dictionaries = 0;
-  for (int i = 0; i < kInkCount; ++i) {
-    int depth = count == 1 ? 0 : 3 * (kGray - i);
-    if (!screen_operands_check(operand(depth + 2), operand(depth + 1), operand(depth),
-                               source.screens[i])) {
-      return false;
-    }
-    dictionaries += operand(depth).is(PsType::dict);
-  }
-  if (dictionaries == 0) return set_halftone_core(source, 3 * count);
-  // A dictionary in place of the spot function is what currentscreen gave for a halftone.
-  if (dictionaries < kInkCount) return raise_error(PsError::typecheck);
-  source.inherits = true;
-  return set_dictionary(source, operand(0), 3 * count);
-}
-
 const ps_object* type5_member(const ps_object& halftone, int ink) {
   static constexpr int kNames[2][kInkCount] = {{sys::Cyan, sys::Magenta, sys::Yellow, sys::Black},
                                                {sys::Red, sys::Green, sys::Blue, sys::Gray}};
@@ -70,6 +41,44 @@ screen_operands screen_of_dictionary(const ps_object& halftone, int ink) {
     return value && value->is_number() ? number_value(*value) : absent;
   };
   return {number(keys[0], 60), number(keys[1], 0), halftone};
+}
+
+// Who sets back what the page setup has laid down asks for no screen.
+bool sets_back_ground(const halftone_source& source) {
+  if (!halftone_is_ground(source.dictionary)) return false;
+  const screen_operands given = screen_of_dictionary(source.dictionary, kGray);
+  const screen_operands& asked = source.screens[kGray];
+  return !source.inherits || (asked.frequency == given.frequency && asked.angle == given.angle);
+}
+
+bool set_dictionary(halftone_source& source, const ps_object& dictionary, int operands) {
+  if (!readable(dictionary)) return raise_error(PsError::invalidaccess);
+  source.kind = HalftoneKind::dictionary;
+  source.dictionary = dictionary;
+  source.of_setup = sets_back_ground(source);
+  return set_halftone_core(source, operands);
+}
+
+// One screen for all inks, or four.
+bool set_screens(int count) {
+  if (!color_may_be_set(*current_gstate)) return false;
+  if (operand_count() < 3 * count) return raise_error(PsError::stackunderflow);
+  halftone_source source;
+  source.kind = count == 1 ? HalftoneKind::one_screen : HalftoneKind::four_screens;
+  int dictionaries = 0;
+  for (int i = 0; i < kInkCount; ++i) {
+    int depth = count == 1 ? 0 : 3 * (kGray - i);
+    if (!screen_operands_check(operand(depth + 2), operand(depth + 1), operand(depth),
+                               source.screens[i])) {
+      return false;
+    }
+    dictionaries += operand(depth).is(PsType::dict);
+  }
+  if (dictionaries == 0) return set_halftone_core(source, 3 * count);
+  // A dictionary in place of the spot function is what currentscreen gave for a halftone.
+  if (dictionaries < kInkCount) return raise_error(PsError::typecheck);
+  source.inherits = true;
+  return set_dictionary(source, operand(0), 3 * count);
 }
 
 bool push_screens(int first) {

@@ -56,12 +56,13 @@ enum class PageReason : int32_t { showpage = 0, copypage = 1, deactivation = 2 }
 bool page_procedure;  // in progress
 uint32_t pages_output;
 
-// What BeginPage has left, for the further plates of a joined page.
-struct PlatePlace {
+// What BeginPage has left, for the further plates of a joined page, and for requests that are
+// passed over.
+struct BegunPlace {
   ps_matrix matrix;
   clip_state clip;  // with a reference to its chain; without one it does not count
 };
-std::optional<PlatePlace> plate_place;
+std::optional<BegunPlace> begun_place;
 
 // Sets a variable for as long as it lives.
 template <typename T>
@@ -103,6 +104,10 @@ bool on_page() {
   return current_gstate->device_kind != DeviceKind::null_device;
 }
 
+void go_to_page() {
+  set_device_kind(page_range.given() ? DeviceKind::page_selection : DeviceKind::page);
+}
+
 const ps_object* device_value(int system_name) {
   const ps_object& device = current_gstate->page_device;
   return device.is(PsType::dict) ? dict_lookup(device, system_name) : nullptr;
@@ -110,8 +115,8 @@ const ps_object* device_value(int system_name) {
 
 // ---------------------------------------------------------------- EndPage and the page procedure
 
-bool page_is_marked() {
-  return dl_page.has_contents || dl_page_is_marked(kDlBegun);
+bool page_is_marked(uint8_t ignored = kDlBegun) {
+  return dl_page.has_contents || dl_page_is_marked(ignored);
 }
 
 // The EndPage procedures in progress. One may install another device or show a page of its own,
@@ -129,8 +134,21 @@ const RunningEndPage* find_running(const ps_object& procedure) {
   return run;
 }
 
+// What EndPage paints behind initgraphics belongs to the sheet, whichever of its pages are
+// selected.
+class SheetMarks {
+ public:
+  explicit SheetMarks(bool wanted) : wanted_(page_frame.takes_sheet_marks, wanted) {}
+  ~SheetMarks() {
+    if (current_gstate->device_kind == DeviceKind::page) go_to_page();
+  }
+
+ private:
+  During<bool> wanted_;
+};
+
 // Whether the page is to be output. An error is the job's, and the page stays as it is.
-bool run_end_page(PageReason reason, bool& output) {
+bool run_end_page(PageReason reason, bool sheet_marks, bool& output) {
   output = reason != PageReason::deactivation;
   const ps_object* procedure = device_value(sys::EndPage);
   if (!procedure) return true;
@@ -146,6 +164,7 @@ bool run_end_page(PageReason reason, bool& output) {
     During imposed(page_frame.imposition, false);
     const bool is_jobs = setup_procedures && procedure->array != setup_procedures->end_page;
     PageProcedure context(is_jobs, kDlEndPagePaint);
+    SheetMarks sheet(sheet_marks);
     RestoresPass pass;  // to what BeginPage has saved
     if (!push_integer(page_device.page_count) || !push_integer(static_cast<int32_t>(reason)) ||
         !execute_object(*procedure, true)) {
@@ -183,8 +202,9 @@ bool output_page(PageReason reason, int32_t copies) {
   return push_integer(copies) && execute_object(current_gstate->device_object, true);
 }
 
-// Whether EndPage has kept a page for others that come on the same sheet.
-bool sheet_is_begun = false;
+// What EndPage has kept for others that come on the same sheet.
+enum class KeptPages { none, outside_range, some_selected };
+KeptPages sheet = KeptPages::none;
 
 struct PageEnd {
   PageReason reason;
@@ -195,15 +215,18 @@ struct PageEnd {
 
 bool end_page_of_sheet(const PageEnd& end, bool& output) {
   const uint32_t before = pages_output;
-  // Outside the selected pages one may still end the sheet of some that are.
-  const bool ends_sheet = !page_range.selected() && sheet_is_begun && page_is_marked();
-  if (ends_sheet) set_current_page_skipped(false);
-  const bool ended = run_end_page(end.reason, output);
-  if (ends_sheet) set_current_page_skipped(true);
-  if (!ended || !end_dl_hook_page(end.event)) return false;
-  sheet_is_begun = end.reason == PageReason::showpage && !output;
+  // Outside the selected pages one may still end the sheet of some that are. Then the sheet gets
+  // its marks, but not the number of this page.
+  const bool selected = page_range.selected();
+  const bool ends_sheet = !selected && sheet == KeptPages::some_selected;
+  if (!run_end_page(end.reason, ends_sheet, output) || !end_dl_hook_page(end.event)) return false;
+  if (end.reason != PageReason::showpage || output) {
+    sheet = KeptPages::none;
+  } else {
+    sheet = std::max(sheet, selected ? KeptPages::some_selected : KeptPages::outside_range);
+  }
   if (!(output || end.shows) || end.copies == 0 || went_out_since(before)) return true;
-  if (page_range.selected() || ends_sheet) return output_page(end.reason, end.copies);
+  if (selected || ends_sheet) return output_page(end.reason, end.copies);
   next_page_number();  // those behind it keep theirs, and their sides of the paper
   if (host_services.page_skipped) host_services.page_skipped(page_raster);
   return true;
@@ -212,7 +235,7 @@ bool end_page_of_sheet(const PageEnd& end, bool& output) {
 // The end of every page. `output`: what EndPage has said.
 bool end_page(const PageEnd& end, bool& output) {
   const bool ended = end_page_of_sheet(end, output);
-  if (!sheet_is_begun) recombine_joined_inks.clear();
+  if (sheet == KeptPages::none) recombine_joined_inks.clear();
   return ended;
 }
 
@@ -255,28 +278,28 @@ bool run_begin_page(NextPage next) {
 
 // An imposed page is placed for every graphics state. A device that comes back by a restore runs
 // BeginPage on what the job had made of the state, which is nothing that plates begin with.
-void note_plate_place(const ps_matrix& ctm_before, bool clipped_before) {
-  if (plate_place) clip_chain_release(plate_place->clip.chain);
-  plate_place.reset();
+void note_begun_place(const ps_matrix& ctm_before, bool clipped_before) {
+  if (begun_place) clip_chain_release(begun_place->clip.chain);
+  begun_place.reset();
   const gstate_record& gstate = *current_gstate;
   ps_matrix matrix = gstate.ctm, undo;
-  if (!recombine_is_active() || page_frame.imposition || !matrix_inverse(ctm_before, undo)) return;
+  if (page_frame.imposition || !matrix_inverse(ctm_before, undo)) return;
   const bool moved_before = ctm_before != gstate.device.default_matrix;
   if (moved_before) {
     if (gstate.ctm == ctm_before) return;
     matrix_mult(gstate.ctm, undo, matrix);
     matrix_mult(matrix, gstate.device.default_matrix, matrix);
   }
-  plate_place = {matrix, gstate.clip};
-  if (moved_before || clipped_before) plate_place->clip.chain = nullptr;
-  clip_chain_addref(plate_place->clip.chain);
+  begun_place = {matrix, gstate.clip};
+  if (moved_before || clipped_before) begun_place->clip.chain = nullptr;
+  clip_chain_addref(begun_place->clip.chain);
 }
 
 bool start_next_page(NextPage next, bool ended) {
   const ps_matrix ctm = current_gstate->ctm;
   const bool clipped = current_gstate->clip.chain;
   if (!run_begin_page(next) || !trap_default_zone_renew()) return false;
-  note_plate_place(ctm, clipped);
+  note_begun_place(ctm, clipped);
   if (!page_frame.imposition) return true;
   return place_page() && dl_mark_bands() && (ended || erasepage_core(true, false));
 }
@@ -349,12 +372,6 @@ bool has_joined_page() {
          (on_page() || current_gstate->device.serial == page_frame.serial);
 }
 
-void go_to_page() {
-  if (on_page()) return;
-  current_gstate->device_kind = page_range.given() ? DeviceKind::page_selection : DeviceKind::page;
-  select_device_operations(current_gstate->device_kind);
-}
-
 // Where the job does not expect a page to end, so its graphics state stays as it is. Its plates
 // must lie on each other, so only a page that is imposed can be placed anew.
 bool output_joined_page(bool begin_next) {
@@ -364,7 +381,7 @@ bool output_joined_page(bool begin_next) {
                : run_begin_page(NextPage::after_showpage) && trap_default_zone_renew();
   };
   ProtectedState state(0, 0);
-  if (state.ready()) go_to_page();
+  if (state.ready() && !on_page()) go_to_page();
   bool output;
   return state.leave(state.ready() && end_joined_page(output) && count_page_of_range(false) &&
                      (!begin_next || begin(output)));
@@ -378,7 +395,7 @@ bool show_plate() {
   }
   sepdetect_clear_separation_name();
   sepdetect_reset_page();
-  return op::initgraphics() && place_next_plate();
+  return op::initgraphics() && go_to_begun_place();
 }
 
 // boolean: the job has ended well, so the plates that it has shown go out. A page that needs no
@@ -388,7 +405,7 @@ bool endrecombination() {
   if (!pop_boolean(well)) return false;
   // A sheet with a page that has broken off is no good, whatever else is on it.
   const bool page_is_begun = page_frame.imposition && (dl_page.covered || !dl_bands_unchanged());
-  if (!well && page_is_begun) sheet_is_begun = false;
+  if (!well && page_is_begun) sheet = KeptPages::none;
   if (well || recombine_found_gray_page()) {
     if (has_joined_page()) return output_joined_page(false);
     if (on_page()) return true;
@@ -475,10 +492,11 @@ bool end_deactivated_page(bool may_show, bool behind_job = false) {
     return false;
   }
   // Nobody means to lose the last of the pages that share sheets.
-  const bool shows_sheet = behind_job && page_frame.imposition && sheet_is_begun;
-  const bool shows = (may_show || shows_sheet) && system_params.AutoShowpage && page_is_marked();
+  const bool shows_sheet = behind_job && page_frame.imposition && sheet != KeptPages::none;
+  const bool shows = system_params.AutoShowpage &&
+                     (shows_sheet ? page_is_marked(kDlBackground) : may_show && page_is_marked());
   bool output;
-  const bool wanted = sheet_is_begun || (!behind_job && page_is_marked());
+  const bool wanted = sheet != KeptPages::none || (!behind_job && page_is_marked());
   const int32_t copies = wanted ? page_copy_count() : 0;
   return end_page({PageReason::deactivation, sys::showpage, copies, shows}, output);
 }
@@ -492,7 +510,7 @@ bool beginsheet() {
 }  // namespace
 
 bool page_cycle_init() {
-  plate_place.reset();  // its clip has gone with the last run
+  begun_place.reset();  // its clip has gone with the last run
   setup_procedures.reset();
   return define_internal_operator<endrecombination>("endrecombination") &&
          define_internal_operator<makescopies>("makescopies") &&
@@ -528,7 +546,7 @@ void leave_page_device() {
   }
   select_device_operations(DeviceKind::null_device);
   page_frame.serial = 0;
-  sheet_is_begun = false;
+  sheet = KeptPages::none;
   recombine_joined_inks.clear();
   vignette_discard_candidates();
   const bool is_left = dl_page.bands && (dl_page_has_objects() || dl_page_is_rendered_in_parts());
@@ -539,17 +557,17 @@ bool output_joined_page_before_mark() {
   return output_joined_page(true);
 }
 
-bool place_next_plate() {
-  if (!plate_place) return true;
-  if (plate_place->clip.chain) {
+bool go_to_begun_place() {
+  if (!begun_place) return true;
+  if (begun_place->clip.chain) {
     clip_state& clip = current_gstate->clip;
-    clip_chain_addref(plate_place->clip.chain);
+    clip_chain_addref(begun_place->clip.chain);
     clip_chain_release(clip.chain);
-    plate_place->clip.clipsaves = clip.clipsaves;
-    clip = plate_place->clip;
+    begun_place->clip.clipsaves = clip.clipsaves;
+    clip = begun_place->clip;
     gstate_forget_dl_references(*current_gstate);  // no walk has reached the records meanwhile
   }
-  return set_matrix_core(plate_place->matrix, false);
+  return set_matrix_core(begun_place->matrix, false);
 }
 
 int32_t deactivate_value(const ps_object& device) {
@@ -594,9 +612,12 @@ bool begin_page_after_device_change(const device_transition& transition) {
   return !transition.must_deactivate || !on_page() || start_next_page(NextPage::new_device, false);
 }
 
-bool erase_begun_page() {
-  if (!dl_commit_object()) return false;
-  return (!page_is_marked() && !recombine_plate_is_marked()) || op::erasepage();
+bool return_to_begun_page() {
+  if (!op::initgraphics() || !dl_commit_object()) return false;
+  if ((page_is_marked() || recombine_plate_is_marked()) && !op::erasepage()) return false;
+  // BeginPage may itself run a file that asks for a page, such as a letterhead.
+  const bool is_begun = on_page() && !(dl_context_flags & kDlBegun);
+  return !is_begun || go_to_begun_place();
 }
 
 bool in_page_procedure() {

@@ -22,8 +22,9 @@ PageForRequest page_for_request(const ps_object& request);
 // Ends the page in progress before such a request changes its device.
 [[nodiscard]] bool end_page_for_request(const ps_object& request);
 
-// For a request that is passed over. What BeginPage has painted stays, unless the job has gone on.
-[[nodiscard]] bool erase_begun_page();
+// For a request that is passed over: the page is as BeginPage has left it. What that has painted
+// stays, unless the job has gone on.
+[[nodiscard]] bool return_to_begun_page();
 
 // On a printer for both sides of the paper the next page shares no sheet with those before.
 void begin_sheet();
@@ -52,7 +53,7 @@ void note_setup_procedures();
 void leave_page_device();
 // The page being recombined is complete, and the mark that is being prepared begins the next one.
 [[nodiscard]] bool output_joined_page_before_mark();
-// After initgraphics between two plates: the matrix that BeginPage has left for their page.
-[[nodiscard]] bool place_next_plate();
+// After initgraphics: the matrix and the clip that BeginPage has left for the page.
+[[nodiscard]] bool go_to_begun_place();
 
 }  // namespace rip

@@ -34,11 +34,6 @@ namespace {
 uint32_t installations;  // of page devices; each has its serial
 int requests;            // of setpagedevice in progress
 
-void set_device_kind(DeviceKind kind) {
-  current_gstate->device_kind = kind;
-  select_device_operations(kind);
-}
-
 void set_dict_access(uint8_t access) {
   current_gstate->page_device.dict->header.set_access(access);
 }
@@ -104,7 +99,7 @@ bool setpagedevice_core(const ps_object& request) {
   set_dict_access(kReadOnly);
   if (!done || !recombine_has_separations()) return done;
   if (page == PageForRequest::goes_on) return recombine_keep_plate(), true;
-  return recombine_erase_plate() && place_next_plate();
+  return recombine_erase_plate() && go_to_begun_place();
 }
 
 // Puts back the state that was pushed for a request that failed. The error stands.
@@ -251,7 +246,7 @@ bool setpagedevice() {
   }
   if (overruled(request)) {
     begin_sheet_for_request(request);
-    return op::initgraphics() && erase_begun_page();
+    return return_to_begun_page();
   }
   // While it lies here, no restore in the job's procedures takes it away.
   if (!push_object(request, temporary_stack)) return false;

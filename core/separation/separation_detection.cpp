@@ -228,8 +228,9 @@ std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view
 
 int32_t sepdetect_plate_of_gray(const colorant_set& page) {
   if (recombine_is_active()) return recombine_plate_colorant();
-  return sepdetect_printed_as(page, "Black") == "Black" ? kNoColorant
-                                                        : page_colorant(page, "Black");
+  const bool is_plate = sepdetect_printed_as(page, "Black") != "Black" ||
+                        (page_name == "Black" && sepdetect_single_separation(page));
+  return is_plate ? page_colorant(page, "Black") : kNoColorant;
 }
 
 void report_aborted_autoseparation() {

@@ -67,6 +67,36 @@ TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
   }
 }
 
+// Its black lies at the angle by which a job's magenta is known.
+TEST(StyleScreens, OfTheHouseAreNoPlateOfTheJob) {
+  std::string house = "/OverrideScreenAngles false /ColorantList [ ";
+  for (const char* ink : {"(Cyan) /ColorantAngle 15.0", "(Magenta) /ColorantAngle 45.0",
+                          "(Yellow) /ColorantAngle 0.0", "(Black) /ColorantAngle 75.0"}) {
+    house += std::string("<< /ColorantName ") + ink +
+             " /PrintColorant 2 /ColorantInkType (Normal) /ColorantFlags 1 /Presence 0 >> ";
+  }
+  const std::string tint = " 0.5 setgray 0 0 9 9 rectfill ";
+  const struct {
+    std::string job, ink, angle;
+  } kCases[] = {
+      {"currentscreen setscreen", "(K)", "75.0"},
+      {"currenthalftone sethalftone", "(K)", "75.0"},
+      {"%%PlateColor: Black\n<< /HalftoneType 5 /Default << /HalftoneType 1 /Frequency 100 "
+       "/Angle 45 /SpotFunction /Line >> >> sethalftone",
+       "(K)", "45.0"},
+  };
+  for (const auto& [job, ink, angle] : kCases) {
+    Plates server("/AccurateScreens false " + house + "]");
+    server.job("%!PS-Adobe-3.0\n%%Page: 1 1\n" + job + tint + kReport + "showpage");
+    const std::string screens = lines_after(server.run(), "screen ");
+    EXPECT_NE(screens.find(" " + angle + "]", screens.find("[/Black")), std::string::npos)
+        << job << screens;
+    const std::vector files = server.files("Output", ".TIF");
+    ASSERT_EQ(files.size(), 1u) << job;
+    EXPECT_NE(files[0].find(ink), std::string::npos) << job << files[0];
+  }
+}
+
 TEST(StyleScreens, LeaveRoomForTints) {
   Server server;
   server.set(Server::kProof, "/CSSID 1 /HWResolution [150 150] /FrequencyIndex 28");
