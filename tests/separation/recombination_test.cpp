@@ -135,6 +135,13 @@ TEST_F(RecombinationTest, anInkWithoutALookLeavesAProofAsItIs) {
   }
 }
 
+TEST_F(RecombinationTest, aProofShowsTheProcessInksThatASpotPlateIsMappedTo) {
+  page("/ProcessColorModel /DeviceRGB /InterleavingStyle 2 /Preseparation << >>",
+       "<< /Brand [/Magenta /Yellow] >> setcolorantmapping /Brand plate 12 12 box showpage "
+       "<< /Preseparation null >> setpagedevice");
+  EXPECT_EQ(kept_pages.at(0).pixel(15, 15, 3), (std::vector<int>{255, 0, 0}));
+}
+
 // As the same art comes out of a composite job.
 TEST_F(RecombinationTest, aPlateIsPrintedInTheInksThatItsOwnIsMappedTo) {
   const std::string device =

@@ -146,8 +146,10 @@ bool is_neutral(const color_chain_head& head, int color_type) {
 
 constexpr std::string_view kPerhapsBlack = "Gray";
 
+constexpr std::array<std::string_view, 4> kProcessInks = {"Cyan", "Magenta", "Yellow", "Black"};
+
 bool is_process_name(std::string_view name) {
-  return name == "Cyan" || name == "Magenta" || name == "Yellow" || name == "Black";
+  return std::ranges::count(kProcessInks, name) > 0;
 }
 
 bool has_plate(std::string_view name) {
@@ -167,16 +169,15 @@ bool stays_a_plate(const Plate& plate) {
 // Process inks find their way as in any other colour.
 std::optional<plate_ink> mapped_ink(const colorant_set& set, const std::string& name) {
   const auto mapped = colorant_entry_lookup(set, name);
-  if (mapped.empty() || is_process_name(name) || set.model != ProcessModel::cmyk ||
-      set.alternative) {
-    return {};
-  }
+  if (mapped.empty() || is_process_name(name) || set.alternative) return {};
+  const bool has_inks = set.model == ProcessModel::cmyk;
   plate_ink ink;
   for (int32_t other : mapped) {
-    const auto process = size_t(std::ranges::find(set.process, other) - set.process.begin());
+    const std::string_view other_name = colorant_name(set, other);
+    const auto process = size_t(std::ranges::find(kProcessInks, other_name) - kProcessInks.begin());
     if (process < ink.cmyk.size()) {
       ink.cmyk[process] = 1;
-    } else if (page_colorant(set, colorant_name(set, other)) >= 0) {
+    } else if (has_inks && page_colorant(set, other_name) >= 0) {
       ink.spots.push_back(other);
     } else {
       return {};
