@@ -120,7 +120,7 @@ bool short_run_qualifies(bool captured) {
   const dl_object& last = *detector.candidates.back().object;
   const bool plain_clip = !detector.states[0]->clip->shapes();
   if (detector.shapes.step_kind() == VignetteStep::ring ||
-      !(vignette_members_marked() || captured)) {
+      !(captured || (vignette_members_marked() && !detector.colors.has_leap()))) {
     return false;
   }
   const bool simple = before.kind != DlKind::fill || last.kind != DlKind::fill;

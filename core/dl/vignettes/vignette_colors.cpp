@@ -47,7 +47,7 @@ bool vignette_color::read(const gstate_record& gstate, int color_type) {
 void ColorRun::begin(const vignette_color& color) {
   last_ = color;
   directions_ = {};
-  steps_ = 0;
+  restart_progression();
   progression_ = ColorProgression::irregular;
   has_moved_ = paper_behind_ = false;
   paper_before_ = true;
@@ -81,6 +81,7 @@ void ColorRun::note_step(const vignette_color& color) {
   for (size_t i = 0; i < size_t(color.count); ++i) {
     const float step = color.values[i] - last_.values[i];
     const float before = std::exchange(last_step_[i], step);
+    widest_step_ = std::max(widest_step_, std::abs(step));
     if (std::abs(step) < kSameStep && (steps_ == 0 || std::abs(before) < kSameStep)) continue;
     if (steps_ == 1 && !moves) ratio_ = before / step;
     moves = true;

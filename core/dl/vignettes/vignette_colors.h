@@ -38,10 +38,15 @@ class ColorRun {
   // False when it does not go on; the run means nothing then. Gray goes with RGB and with CMYK.
   bool take(vignette_color color);
   // What has come so far was only a ground for the blend.
-  void restart_progression() { steps_ = 0; }
+  void restart_progression() {
+    steps_ = 0;
+    widest_step_ = 0;
+  }
 
   ColorProgression vignette_color_progression() const { return progression_; }
   PaperEnd vignette_end_reaches_paper() const;
+  // Nobody blends by fewer steps than three from one colour to another.
+  bool has_leap() const { return widest_step_ > 0.4f; }
   bool is_constant_cmyk() const { return last_.count >= 4 && !has_moved_; }
 
  private:
@@ -54,6 +59,7 @@ class ColorRun {
   ColorProgression progression_;
   std::array<float, vignette_color::kMostValues> last_step_;
   float ratio_;
+  float widest_step_;
   bool has_moved_, paper_before_, paper_behind_;
 };
 
