@@ -47,7 +47,7 @@ class RipColour {
   // And lacks a separation, so that it matters.
   bool overprints() const { return flag(callbacks().trapcb_color_knocks_out); }
   // Nothing below it shows.
-  bool hides_all() const { return !overprints() && !only_transparent(); }
+  bool hides_all() const { return !overprints(); }
   bool has_same_tints(RipColour other) const;
   // Of a rich black; nothing for other colours.
   std::optional<int32_t> super_black_separation() const;

@@ -109,8 +109,8 @@ VeOutline chop_out_obstructors(VePart part, VeVp& viewport, ClipMode mode) {
 
 bool PrimColorShouldObstruct(const VePrim& prim, const VePrim& lower, const VePrim& upper) {
   const RipColour colour = RipColour::of(prim);
-  if (colour.only_transparent()) return false;
   if (!colour.overprints()) return true;
+  if (colour.only_transparent()) return false;
   const auto shows_through = [&](const VePrim& below, int32_t separation) {
     return vePrimIsIndeterminate(below) || RipColour::of(below).value(separation).value_or(0) > 0;
   };

@@ -5,8 +5,8 @@
 
 namespace rip::plugin::trapper {
 
-// Whether it would hide the edge of two that lie below it. They show through transparent inks, and
-// through a colour that overprints and lacks one of theirs.
+// Whether it would hide the edge of two that lie below it. They show through a colour that
+// overprints and is transparent, or lacks one of theirs.
 bool PrimColorShouldObstruct(const VePrim& prim, const VePrim& lower, const VePrim& upper);
 
 // Whether both overprint in the same inks, such as the white above each of several labels: where
