@@ -63,6 +63,13 @@ TEST(PageSetup, PutsThePageInItsPlace) {
 
 TEST(PageSetup, GivesAPlateForEachInk) {
   const std::string kPlate = "\n0 0 9 9 rectfill showpage\n";
+  std::string yes = "/ColorantList [ ";
+  for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
+    yes += std::string("<< /ColorantName (") + ink +
+           ") /PrintColorant 1 /ColorantAngle 45.0 /ColorantInkType (Normal) /ColorantFlags 1 "
+           "/Presence 0 >> ";
+  }
+  yes += "] ";
   const struct {
     std::string keys, job;
     std::vector<std::string> plates;
@@ -88,6 +95,15 @@ TEST(PageSetup, GivesAPlateForEachInk) {
            kPlate,
        {"1. job (Brown)", "1. job (Gray)", "1. job (K)"},
        "/RecombineSeparations true"},
+      {"", "%%PlateColor: Black" + kPlate, {"(K)"}, yes + "/RecombineSeparations true"},
+      {"/PreserveMono false",
+       "%%PlateColor: Black" + kPlate,
+       {"(C)", "(M)", "(Y)", "(K)"},
+       yes + "/RecombineSeparations true"},
+      {"/PreserveMono false",
+       kPlate,
+       {"(C)", "(M)", "(Y)", "(K)"},
+       yes + "/RecombineSeparations true"},
       {"", "%%PlateColor: Cyan" + kPlate, {}, "/RejectPreseparatedJobs true"},
   };
   for (const auto& one : kCases) {
