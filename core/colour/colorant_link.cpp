@@ -104,6 +104,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   bool gray = source_ == SpaceKind::device_gray;
   bool lacking = mode && (gray ? user.OverprintGray : source_ != SpaceKind::none);
   bool all_blank = true, shades = false;
+  bool names_all = !is_on_others_ || inputs_ >= 4;  // the inks of these plates
   for (int i = 0; i < outputs_; ++i) {
     int32_t input = order_[i];
     bool blank = is_blank(values, input);
@@ -113,6 +114,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     bool is_light = input_[input].unnamed || (lacking && marks.shaded >> input & 1);
     bool shaded = marks.overprint && (is_shadow || (is_light && !replaces));
     all_blank = all_blank && blank;
+    names_all = names_all && !input_[input].unnamed;
     shades = shades || shaded;
     if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out || shaded) {
       decision.colorants[decision.count++] = colorants_[i];
@@ -120,7 +122,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   }
   // White covers what lies below, unless it is asked not to or is a part of a blend.
   bool white_covers = !user.OverprintWhite && use_ != ColorUse::shading;
-  if (all_blank && white_covers && !shades && (decision.count == outputs_ || (gray && mode))) {
+  if (all_blank && white_covers && names_all && (decision.count == outputs_ || (gray && mode))) {
     decision.count = 0;
     return;
   }

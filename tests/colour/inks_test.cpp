@@ -148,6 +148,7 @@ TEST_F(Inks, inksThatShareAPlateOverprintEachOther) {
        black + "gsave 8 8 scale " + shadow + "image grestore 0 0 1 1 rectclip",
        {0, 255, 0, 0}},
       {"/Black [/Magenta]", black + "0 setcolor", {0, 255, 0, 0}},
+      {"/Black [/Magenta]", "0 0 0 0 setcmykcolor", {0, 0, 0, 0}},
       {"/Reflex [/Black]",
        "0 0 0 1 setcmykcolor 0 0 8 8 rectfill " + black + "0.2 setcolor",
        {0, 255, 0, 51}},
