@@ -122,6 +122,18 @@ class Pictures(Printing):
                          b"\xff\xff\x81" + bytes(6) + b"\xff\xff\x81" * 2)
 
 
+    def test_ink_printers_are_told_the_colour_with_the_rows(self):
+        set_up = ESC + b"(G\1\0\1" + ESC + b"(U\1\0\x0a" + ESC + b"(V\2\0\x48\0"
+        driver = b"\0\0\0" + ESC + b"\1@EJL 1284.4\n@EJL     \n" + ESC + b"@" + ESC + b"(R\x08\0\0REMOTE1"
+        job = (driver + b"PM\2\0\0\0" + ESC + bytes(3) + set_up + ESC + b"i\2\1\1\2\0\4\0\xf9\xaa\r" +
+               ESC + b"i\0\0\1\1\0\2\0\xff\x81\f" + ESC + b"@" + driver + b"LD\0\0" + ESC + bytes(3))
+        older = (ESC + b"@" + set_up + ESC + b"r\2" + ESC + b".\1\x0a\x0a\4\x10\0\xf9\xaa\r" +
+                 ESC + b"r\0" + ESC + b".\0\x0a\x0a\2\x08\0\xff\x81\f")
+        (page,), (wanted,) = (self.pages(job, "--raster rgb --dpi 360 --size 72 72") for job in (job, older))
+        self.assertEqual(len(page.getcolors()), 3)
+        numpy.testing.assert_array_equal(page, wanted)
+
+
 class Listings(Printing):
     def listing(self, bold, plain):
         return (b"H\r\n" * 70 + b"\tH" + bold + b"H" + plain + b"\tH\r\n" + b"H" * 90 + b"\r\n\f" +
@@ -233,6 +245,7 @@ class Jobs(Printing):
                            (ESC + b"&l1Oa\f", 1), (ESC + b"(s16.66Ha\f", 1), (ESC + b"(8Ua\f", 1),
                            (ESC + b"*b0M" + ESC + b"*b1W1\f", 1), (ESC + b"*\0\1\0b\f", 1),
                            (ESC + b"(U\1\0\x0aa\f", 1),
+                           (ESC + b"\1@EJL 1284.4\n@EJL  \n%!\nshowpage showpage", 2),
                            (RESET + ESC + b"*b2W\0\0", 0), (ESC + b"@a\f\f \n", 2),
                            (ESC + b"K\2\0\0\0", 0)]:
             with self.subTest(job):

@@ -107,6 +107,15 @@ TEST_F(Translating, Escp) {
          {"\033(x\3\0abc\033(U\3\0\12abd"s, "3 10 su\n(d) s\n"},
          {"\033&\0AB\0\1\0abc\0\2\0abcdef\0342ab"s + times(72, "k") + "!",
           "0 65 66 0 1 0 dudc\n97 98 ecd\n(!) s\n"},
+         {"\033\1@EJL 1284.4\n@EJL  \na\033(R\10\0\0REMOTE1PM\2\0abSN\0\0\033\0\0\0b"s,
+          "(a) s\n(b) s\n"},
+         {"\033i1a\033(G\1\0\1\033i\2\1\1\2\0\2\0\375x\033@\033i1"s,
+          "49 sipm\n(a) s\n1 1 sgm\n2 1 1 2 2 <fd78>\npir\nip\n49 sipm\n"},
+         // What follows may be a raster, in a form that nobody knows.
+         {"a\033(R\6\0\0ESCPRab"s, "(a) s\nioerror"},
+         {"\033.\2\12\12\1\0\0ab"s, "2 10 10 1 0 ioerror"},
+         {"\033(G\1\0\1\033i\0\1\2\1\0\1\0ab"s, "1 1 sgm\n0 1 2 1 1 ioerror"},
+         {"\033(G\1\0\1\033{ab"s, "1 1 sgm\nioerror"},
          {"a\033", "(a) s\n"},
          {"a\033K\3\0\1"s, "(a) s\n3 3.6 9.6 8 3\n<01>\nioerror"}});
 }

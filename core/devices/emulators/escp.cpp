@@ -1,5 +1,7 @@
 // ESC/P, the language of dot-matrix printers, as calls: text becomes strings, and a command its
 // parameters, its data in hexadecimal and a name.
+#include <utility>
+
 #include "core/devices/emulators/emulator_device.h"
 #include "core/devices/emulators/emulators.h"
 #include "core/devices/emulators/escp_commands.h"
@@ -59,6 +61,8 @@ class Escp {
       } else if (state_ == State::passing) {
         left_ -= static_cast<uint32_t>(input.skip(left_));
         if (left_ == 0) end_passing();
+      } else if (state_ == State::refused) {
+        input.next = input.end;
       } else {
         take_command(*input.next++, text);
       }
@@ -66,7 +70,9 @@ class Escp {
     return true;
   }
 
-  bool is_between_commands() const { return state_ == State::text; }
+  bool is_between_commands() const {
+    return state_ == State::text || state_ == State::job_line_start;
+  }
 
   bool finish(TranslatedText& text) {
     run_.close(text);
@@ -79,6 +85,8 @@ class Escp {
  private:
   enum class State : uint8_t {
     text,
+    job_line_start,  // where a driver's line may begin that is for the printer's port
+    job_line,
     escape,
     counted,
     kanji,
@@ -86,6 +94,10 @@ class Escp {
     page_length,  // behind ESC "C"
     parameters,
     unknown_count,
+    mode_count,
+    mode_name,
+    remote_command,
+    refused,
     passing,
     character_size,
     tab_stops,
@@ -98,7 +110,9 @@ class Escp {
   };
 
   static constexpr std::string_view kImageLetters = "KLYZ";
-  static constexpr uint32_t kMostTabStops = 255, kKanjiCharacterBytes = 72;
+  static constexpr std::string_view kRemoteMode{"\0REMOTE", 7};
+  static constexpr uint8_t kPortControl = 1;
+  static constexpr uint32_t kLastColour = 6, kMostTabStops = 255, kKanjiCharacterBytes = 72;
 
   void take_text(uint8_t byte, TranslatedText& text) {
     const uint8_t low = byte & 127;
@@ -152,6 +166,41 @@ class Escp {
     if (!command_->sizes[++parameter_]) act(text);
   }
 
+  // ---- What only ink printers know
+
+  // Of data in a form that nobody here can tell the end of, every byte would print as text.
+  void refuse(TranslatedText& text) {
+    text.complain("%%%%[ This form of ESC/P can't be printed by this RIP: send PostScript ]%%%%\n");
+    state_ = State::refused;
+  }
+
+  void begin_mode_name() {
+    left_ = values_[0];
+    received_ = 0;
+    state_ = left_ > 0 ? State::mode_name : State::text;
+  }
+
+  // In the remote mode a driver sets up the printer. Other modes are languages of their own.
+  void take_mode_name(uint8_t byte, TranslatedText& text) {
+    if (received_ < kRemoteMode.size() && byte != static_cast<uint8_t>(kRemoteMode[received_]))
+      return refuse(text);
+    if (++received_ == left_) begin_remote_command();
+  }
+
+  void begin_remote_command() {
+    values_ = {};
+    received_ = 0;
+    state_ = State::remote_command;
+  }
+
+  // Two letters, and the count of the data behind it. One with ESC for a letter is the last.
+  void take_remote_command(uint8_t byte, TranslatedText& text) {
+    is_remote_ = values_[0] != kEscapeCode;
+    if (received_ == 1 && !is_remote_ && byte != 0) return take_escape(byte, text);
+    values_[received_ / 2] |= uint32_t{byte} << (8 * (received_ % 2));
+    if (++received_ == 4) pass(values_[1]);
+  }
+
   // ---- What is passed over
 
   void pass(uint32_t count) {
@@ -161,6 +210,7 @@ class Escp {
   }
 
   void end_passing() {
+    if (is_remote_) return begin_remote_command();
     received_ = 0;
     state_ = characters_left_ > 0 ? State::character_size : State::text;
   }
@@ -233,10 +283,18 @@ class Escp {
                text);
   }
 
-  void begin_raster(TranslatedText& text) {
-    const uint32_t compression = values_[0], size = values_[3] * ((values_[4] + 7) / 8);
+  void begin_raster(uint32_t compression, uint32_t size, TranslatedText& text) {
+    if (compression > 1) return refuse(text);
     packed_left_ = compression == 1 ? size : 0;
     begin_dots(State::dots, compression == 0 ? size : 0, text);
+  }
+
+  // Rows of finer dots come interleaved, and those of several sizes or light inks mean tints: as
+  // they stand they would make another picture.
+  void begin_ink_raster(TranslatedText& text) {
+    const bool is_plain = !has_fine_dots_ && values_[0] <= kLastColour && values_[2] == 1;
+    if (!is_plain) return refuse(text);
+    begin_raster(values_[1], values_[3] * values_[4], text);
   }
 
   // Runs stay as they are, but for the longest: to RunLengthDecode its counter is the end.
@@ -297,7 +355,14 @@ class Escp {
       case Action::no_upper_controls:
         upper_controls_ = command_->action == Action::upper_controls;
         break;
+      case Action::graphics_mode:
+        in_graphics_ = true;
+        break;
+      case Action::units:
+        has_fine_dots_ |= values_[0] > 1;  // each direction has its own
+        break;
       case Action::initialize:
+        in_graphics_ = has_fine_dots_ = false;
         upper_controls_ = false;
         modes_ = {0, 1, 2, 3};
         return filter_text(255, 0);
@@ -317,7 +382,9 @@ class Escp {
       case Action::nine_pin_image:
         return begin_image(nine_pin_mode(values_[0]), values_[1], text);
       case Action::raster:
-        return begin_raster(text);
+        return begin_raster(values_[0], values_[3] * ((values_[4] + 7) / 8), text);
+      case Action::ink_raster:
+        return begin_ink_raster(text);
       case Action::tab_stops:
         text.put("[ ");
         left_ = kMostTabStops;
@@ -341,21 +408,44 @@ class Escp {
   }
 
   void take_escape(uint8_t byte, TranslatedText& text) {
-    if (byte == '(') {
+    if (byte == kPortControl) {
+      state_ = State::job_line_start;
+    } else if (byte == '(') {
       state_ = State::counted;
     } else if (byte == 'C') {
       state_ = State::page_length;
     } else {
-      begin_command(kEscapeIndex[byte], text);
+      const Command* command = in_graphics_ && byte == 'i' ? &kInkRaster : kEscapeIndex[byte];
+      if (in_graphics_ && !command && byte > ' ') return refuse(text);
+      begin_command(command, text);
     }
+  }
+
+  void take_job_line_start(uint8_t byte, TranslatedText& text) {
+    state_ = byte == '@' ? State::job_line : State::text;
+    if (state_ == State::text) take_text(byte, text);
+  }
+
+  void take_counted(uint8_t byte, TranslatedText& text) {
+    begin_command(kCountedIndex[byte], text, byte != 0);
+    if (byte == 'D') has_fine_dots_ = true;
+    if (byte == 'R') state_ = State::mode_count;
+    if (byte == 'B' && !std::exchange(lacks_bar_codes_, true))
+      text.complain("%%%%[ Warning: The page lacks its bar codes: send PostScript ]%%%%\n");
   }
 
   void take_command(uint8_t byte, TranslatedText& text) {
     switch (state_) {
       case State::escape:
         return take_escape(byte, text);
+      case State::job_line_start:
+        return take_job_line_start(byte, text);
+      case State::job_line:
+        if (byte == '\n') state_ = State::job_line_start;
+        if (byte == kEscapeCode) state_ = State::escape;
+        return;
       case State::counted:
-        return begin_command(kCountedIndex[byte], text, byte != 0);
+        return take_counted(byte, text);
       case State::kanji:
         return begin_command(kKanjiIndex[byte], text);
       case State::page_length:
@@ -368,6 +458,14 @@ class Escp {
         values_[0] |= uint32_t{byte} << (8 * received_);
         if (++received_ == 2) pass(values_[0]);
         return;
+      case State::mode_count:
+        values_[0] |= uint32_t{byte} << (8 * received_);
+        if (++received_ == 2) begin_mode_name();
+        return;
+      case State::mode_name:
+        return take_mode_name(byte, text);
+      case State::remote_command:
+        return take_remote_command(byte, text);
       case State::character_size:
         return take_character_size(byte);
       case State::tab_stops:
@@ -392,6 +490,11 @@ class Escp {
   uint8_t mask_ = 255, top_bit_ = 0;              // for text alone
   bool upper_controls_ = false;                   // 128 to 159 are control codes too
   std::array<uint32_t, 4> modes_ = {0, 1, 2, 3};  // of kImageLetters
+
+  bool in_graphics_ = false;
+  bool has_fine_dots_ = false;
+  bool is_remote_ = false;        // the data that are passed over are a remote command's
+  bool lacks_bar_codes_ = false;  // and has said so
 
   const Command* command_ = nullptr;
   bool counted_ = false;

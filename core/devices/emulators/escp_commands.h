@@ -15,6 +15,9 @@ enum class Action : uint8_t {
   nine_pin_image,
   assign_mode,
   raster,
+  ink_raster,
+  units,
+  graphics_mode,
   tab_stops,
   print_data,
   characters,
@@ -74,9 +77,13 @@ constexpr Command kEscapeCommands[] = {
 // Behind ESC "(", where the first parameter counts the bytes that follow it, and ESC "C" NUL.
 constexpr Command kCountedCommands[] = {
     {'C', "splu", "22"}, {'c', "spf", "222"}, {0, "spli", "1"}, {'V', "savp", "22"},
-    {'v', "srvpp", "22"}, {'U', "su", "21"}, {'t', "atc", "2111"}, {'-', "sls", "2111"},
-    {'^', "pd", "2", Action::print_data}, {'G', "sgm", "21"},
+    {'v', "srvpp", "22"}, {'U', "su", "21", Action::units}, {'t', "atc", "2111"},
+    {'-', "sls", "2111"}, {'^', "pd", "2", Action::print_data},
+    {'G', "sgm", "21", Action::graphics_mode},
 };
+
+// Behind ESC, in graphics mode: printers without it have an older command of that letter.
+constexpr Command kInkRaster = {'i', "pir", "11122", Action::ink_raster};
 
 // Behind FS.
 constexpr Command kKanjiCommands[] = {

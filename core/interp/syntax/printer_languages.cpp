@@ -9,6 +9,7 @@ namespace rip {
 namespace {
 
 constexpr std::string_view kReset = "\033E", kControl = "@PJL", kDigits = "0123456789";
+constexpr std::string_view kPortControl = "\033\1@EJL";  // of ink printers, in lines too
 
 struct FirstBytes {
   std::string_view text;
@@ -95,6 +96,9 @@ DocumentStart find_document(std::string_view bytes) {
       start = {std::min(at + line.size() + 1, bytes.size()), entered_language(line)};
       // Its text may begin with blank lines.
       if (!start.language.empty() && start.language != language::kPostScript) return start;
+    } else if (rest.starts_with(kPortControl) ||
+               (start.place > 0 && rest.starts_with(kPortControl.substr(2)))) {
+      start.place = std::min(at + rest.substr(0, rest.find('\n')).size() + 1, bytes.size());
     } else if (rest.starts_with(kReset) && behind_blanks(rest.substr(2)).starts_with("%!")) {
       start.place = at + kReset.size();
     } else {
