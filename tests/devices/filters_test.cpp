@@ -305,9 +305,9 @@ TEST(FilterTable, JobsFindItsFiltersAsResources) {
     std::ifstream stream(in_project(file));
     return std::string(std::istreambuf_iterator<char>(stream), {});
   };
-  const std::set<std::string> internal = {"EExecEncode",  "StreamEncode",   "StreamDecode",
-                                          "RC4Encode",    "RC4Decode",      "ramdcs",
-                                          "PCLRowDecode", "ZiredOZAZavEVID"};
+  const std::set<std::string> internal = {"EExecEncode",  "StreamEncode", "StreamDecode",
+                                          "RC4Encode",    "RC4Decode",    "ramdcs",
+                                          "PCLRowDecode", "TBCPDecode",   "ZiredOZAZavEVID"};
   const std::string table = contents("core/devices/filters/filter_table.cpp");
   const std::string boot = contents("resources/boot/resources.ps");
   const size_t end = boot.find("] /Filter addimplicit");

@@ -29,6 +29,7 @@ constexpr const char* kFilters[] = {
     "/ASCIIHexDecode filter",
     "(%eexec) cvn filter",
     "/PCLRowDecode filter",
+    "/TBCPDecode filter",
 };
 
 class Session : public DevicesTest {

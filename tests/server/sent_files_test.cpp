@@ -188,6 +188,9 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
   Server server;
   for (const auto& [name, text] : kFormats) server.drop(name, text + "\n");
   server.drop("mark", "\xEF\xBB\xBF%!\n0 0 9 9 rectfill showpage");
+  server.drop("tagged",
+              "\33%-12345X@PJL ENTER LANGUAGE=POSTSCRIPT\n\1M%!\n"
+              "(\1A\1D\1[) <01041B> eq { 0 0 9 9 rectfill showpage } if\n\4\33%-12345X");
   server.drop("eps", header + std::string(18, '}') + section);
   server.drop("photo", "%!\n<FFD8FFC2> /DCTDecode filter read");
   const std::string said = server.run();
@@ -196,7 +199,7 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
     EXPECT_EQ(count_of(said, "[ "s + name + " files can't be printed by this RIP"), 1) << name;
   }
   EXPECT_EQ(server.files("Spool").size(), std::size(kFormats));
-  EXPECT_EQ(server.files("Output").size(), 2u) << said;
+  EXPECT_EQ(server.files("Output").size(), 3u) << said;
 }
 
 TEST(SentFiles, WhoeverIsCutByThePageIsTold) {

@@ -24,6 +24,7 @@ FilterCodec* make_eexec_decoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_eexec_encoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_rc4_codec(const ps_object* parameters, PsError& error);
 FilterCodec* make_stream_decoder(const ps_object* parameters, PsError& error);
+FilterCodec* make_tagged_binary_decoder(const ps_object* parameters, PsError& error);
 // These lie with the fonts.
 FilterCodec* make_type1c_decoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_truetype_decoder(const ps_object* parameters, PsError& error);

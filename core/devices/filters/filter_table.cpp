@@ -43,6 +43,7 @@ const filter_table_entry kFilters[] = {
     {"RC4Decode", kFileInput, &decode_filter_methods, make_rc4_codec},
     {"ramdcs", kFileInput, &decode_filter_methods, make_ramdcs_decoder},
     {"PCLRowDecode", kFileInput, &decode_filter_methods, make_pcl_row_decoder},
+    {"TBCPDecode", kFileInput, &decode_filter_methods, make_tagged_binary_decoder},
     {"ZiredOZAZavEVID", kFileInput, &line_work_methods, nullptr},
 };
 

@@ -22,6 +22,7 @@ struct FirstBytes {
 // other letters.
 constexpr FirstBytes kFirstBytes[] = {
     {"%!", "", language::kPostScript},
+    {"\1M", "", language::kPostScript},  // in tagged binary form
     {"IN;", "", language::kHpgl},
     {"DF;", "", language::kHpgl},
     {"BP", ";0123456789", language::kHpgl},
