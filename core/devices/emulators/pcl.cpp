@@ -275,6 +275,7 @@ class Pcl {
   void end_data(TranslatedText& text) {
     state_ = after_data_;
     is_loading_ = in_macro();
+    if (describes_rows()) follow_rows(text);
     if (!carrier_) return;
     text.put("> ");
     text.put_integer(copied_);
@@ -290,6 +291,9 @@ class Pcl {
     const auto count = static_cast<uint32_t>(input.skip(wanted));
     if (is_loading_) loaded.add(first, count);
     if (!carrier_ && parameter_ == '*' && group_ == 'v') note_pixels(first, count);
+    for (uint32_t i = 0; describes_rows() && i < count && copied_ < rows_.size(); ++i) {
+      rows_[copied_++] = first[i];
+    }
     if (room) {
       text.put_hex(first, count);
       copied_ += count;
@@ -304,6 +308,18 @@ class Pcl {
     for (uint32_t i = 0; i < count; ++i, ++copied_) {
       if (copied_ == 1 || copied_ == 2) in_colour_ = first[i] > 1 || (copied_ == 2 && in_colour_);
     }
+  }
+
+  // Ink printers have a command of their own for the resolution, which tells the inks, too.
+  bool describes_rows() const { return !carrier_ && parameter_ == '*' && group_ == 'g'; }
+
+  void follow_rows(TranslatedText& text) {
+    const auto [form, inks, across_high, across, down_high, down, levels_high, levels] = rows_;
+    const bool is_square = across_high == down_high && across == down;
+    in_colour_ = form != 2 || inks != 1 || levels != 2 || !is_square;
+    run_.close(text);
+    text.put_integer(256 * across_high + across);
+    text.put_line(" rgr");
   }
 
   // ---- Sequences
@@ -453,6 +469,7 @@ class Pcl {
   const Command* carrier_ = nullptr;  // of the data
   uint32_t left_ = 0, copied_ = 0;    // of their bytes
   State after_data_ = State::text;
+  std::array<uint8_t, 8> rows_ = {};  // as they are described
 };
 
 }  // namespace
