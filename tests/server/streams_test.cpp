@@ -570,7 +570,11 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
                 {"other orders", "F N", "kc kc ck ck kc|"},
                 {"orders", "N N", "kcmy kcmy k|cmyk cmyk|ykcm ykcm|"},
                 {"figures", "", "cmyk|kcmy kcmy|"},
-                {"covers", "F (I) N", "CMYK cmyk K|cmyk k|KC MY cmyk|"}};
+                {"covers", "F (I) N", "CMYK cmyk K|cmyk k|KC MY cmyk|"},
+                {"dividers", "(F) N", "k k c k k ck ck k c ck|k k c kcmy c kcmy|"},
+                {"corrected", "5F(I) N", "k c|c k k|k k c|k c m k|"},
+                {"extracted", "5N N", "kc kc kc|cmyk cmyk|kcmy|"},
+                {"apart", "F-I N", "kc kc|kcmy kcmy|"}};
   const std::string two_up =
       "/Imposition true /BeginPage { 2 mod 36 mul 0 translate 0 0 36 144 rectclip } "
       "/EndPage { 2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse }";

@@ -22,13 +22,9 @@ std::optional<std::array<double, 4>> read_box(std::string_view text) {
   return box;
 }
 
-std::string without_ordinal(std::string_view label_and_ordinal) {
-  const auto cut = [](std::string_view text, bool at_blank) {
-    const auto is_blank = [](char c) { return c == ' ' || c == '\t'; };
-    while (!text.empty() && is_blank(text.back()) != at_blank) text.remove_suffix(1);
-    return text;
-  };
-  return std::string(cut(cut(cut(label_and_ordinal, false), true), false));
+std::string_view without_blanks(std::string_view text) {
+  while (text.ends_with(' ') || text.ends_with('\t')) text.remove_suffix(1);
+  return text;
 }
 
 }  // namespace
@@ -58,7 +54,10 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     if (keyword == "Page:") {
       ++begun_;
       is_unfinished_ = true;
-      label_ = without_ordinal(rest);
+      rest = without_blanks(rest);
+      const size_t ordinal = rest.find_last_of(" \t") + 1;
+      label_ = without_blanks(rest.substr(0, ordinal));
+      ordinal_ = rest.substr(ordinal);
     } else {
       open_documents_ = std::max(open_documents_ + (keyword == "EndDocument" ? -1 : 1), 0);
       shown_documents_ = std::min(shown_documents_, open_documents_);
@@ -76,6 +75,7 @@ void DocumentPages::begin_next_document() {
   has_end_ = false;
   said_.reset();
   label_.clear();
+  ordinal_.clear();
   begun_ = shown_before_ = shown_;
 }
 

@@ -28,6 +28,8 @@ class DocumentPages {
   int32_t begun() const { return begun_; }
   // What the page in progress is called.
   const std::string& label() const { return label_; }
+  // Its number in the document.
+  const std::string& ordinal() const { return ordinal_; }
   // Several may stand one behind the other in the file: those of a job have different numbers.
   int32_t document() const { return document_; }
 
@@ -66,7 +68,7 @@ class DocumentPages {
   bool ends_line_ = false;       // its last byte does
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
-  std::string label_;
+  std::string label_, ordinal_;
   int32_t document_;
   int32_t shown_before_ = 0;  // of the documents before this one
   int32_t open_documents_ = 0;

@@ -37,6 +37,7 @@
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/joined_objects.h"
 #include "core/separation/recombination/joined_page.h"
+#include "core/separation/recombination/plate_labels.h"
 #include "core/separation/separation_detection.h"
 #include "core/separation/trapping/trapping.h"
 
@@ -47,7 +48,7 @@ namespace {
 struct Plate {
   std::string name;
   bool named;                            // by the job
-  std::string label = {};                // of the job's page
+  PlateLabel label = {};                 // of the job's page
   int32_t document = 0;                  // of the job's file
   int32_t colorant;                      // the page's own for it, or kNoColorant
   std::optional<plate_ink> mapped = {};  // the job has its ink printed in these
@@ -76,9 +77,8 @@ struct Habits {
   int32_t document = 0;
   // Of these the first came before the second on a page.
   std::set<std::pair<std::string, std::string>> order;
-  // Most programs call the plates of a page by its folio; others count them like pages.
-  bool labels_are_folios = false;
 } habits;
+PlateLabels plate_labels;
 // It has whole pages, and not one plate.
 bool documents_have_pages;
 int suspensions;
@@ -229,40 +229,22 @@ bool is_out_of_order(const std::string& name) {
   });
 }
 
-std::set<std::string> words_of(std::string_view text) {
-  std::set<std::string> words;
-  for (size_t end = 0, start; (start = text.find_first_not_of(" \t()", end)) != text.npos;) {
-    end = std::min(text.find_first_of(" \t()", start), text.size());
-    words.emplace(text.substr(start, end - start));
-  }
-  return words;
-}
-
 // The first page may have fewer inks than the others, so that no order tells where it ends, and a
 // document may have pages of programs with other orders. But the file may tell, if need be by what
 // comes next.
-std::optional<bool> is_told_of_next_page(const std::string& name) {
+std::optional<bool> is_told_of_next_page(const PlateLabel& label) {
   const Plate& last = page.plates.back();
   const int32_t document = document_pages.document();
-  std::set<std::string> folio = words_of(document_pages.label());  // beside the ink
-  for (const std::string& word : words_of(name)) folio.erase(word);
-  const auto is_on_page = [&](const std::string& label) {
-    return !folio.empty() && std::ranges::includes(words_of(label), folio);
-  };
-  const auto learn_from = [&](const std::string& other_label, int32_t other_document) {
-    documents_have_pages |= other_document == document;
-    habits.labels_are_folios |= other_document == document && is_on_page(other_label);
-  };
-  learn_from(last.label, last.document);
-  // Once a page has shown an order that tells more. Then nobody reads the file twice.
-  const bool is_first = habits.order.empty() && document_pages.begun() > 0;
-  if (const DocumentPages next = is_first ? pages_at_next() : document_pages;
-      next.begun() != document_pages.begun()) {
-    learn_from(next.label(), next.document());
+  documents_have_pages |= document == last.document;
+  if (document != last.document) {
+    // Once a page has shown an order that tells more.
+    if (!documents_have_pages && habits.order.empty() && document_pages.begun() > 0) {
+      const DocumentPages next = pages_at_next();
+      documents_have_pages = next.begun() != document_pages.begun() && next.document() == document;
+    }
+    return documents_have_pages ? std::optional(true) : std::nullopt;
   }
-  if (document != last.document) return documents_have_pages ? std::optional(true) : std::nullopt;
-  if (!habits.labels_are_folios || folio.empty() || last.label.empty()) return {};
-  return !is_on_page(last.label);
+  return plate_labels.tell_next_page(last.label, label);
 }
 
 void note_order() {
@@ -276,12 +258,14 @@ bool open_plate(bool colored) {
   const bool named = !sepdetect_page_name().empty();
   std::string name(named ? sepdetect_page_name() : colored ? "" : sepdetect_ink_of_screen());
   if (name.empty() || name == kCompositePage || name == "All" || name == "None") name = "Black";
+  const PlateLabel label(document_pages.label(), name);
+  plate_labels.note(document_pages, named ? name : "");
   // A page without a name is no plate of those that have names, and what tells no ink is by itself.
   auto told_otherwise = [&] {
     return named != page.plates.back().named || tells_ink != page.tells_ink;
   };
   if (!page.plates.empty() && (has_plate(name) || (colored && !named) || told_otherwise() ||
-                               is_told_of_next_page(name).value_or(is_out_of_order(name)))) {
+                               is_told_of_next_page(label).value_or(is_out_of_order(name)))) {
     if (!output_joined_page_before_mark()) return false;
     if (named) sepdetect_note_separation_name(name);
   }
@@ -314,8 +298,8 @@ bool open_plate(bool colored) {
     return false;
   }
   ++plates_begun;
-  page.plates.push_back({std::move(name), named, document_pages.label(), document_pages.document(),
-                         colorant, mapped});
+  page.plates.push_back(
+      {std::move(name), named, label, document_pages.document(), colorant, mapped});
   look_up_spots(page.plates.back());
   recombine_keep_plate();
   page.tells_ink = tells_ink;
@@ -383,6 +367,7 @@ bool settle_inks() {
 bool forget_order_after_job(int level) {
   if (level <= kServerLevel) {
     habits = {};
+    plate_labels = {};
     documents_have_pages = false;
   }
   return true;
@@ -393,6 +378,7 @@ bool forget_order_after_job(int level) {
 void recombine_init() {
   register_restore_hook(forget_order_after_job);
   habits = {};
+  plate_labels = {};
   objects = nullptr;  // its memory has gone with the last run
   page = {};
   suspensions = 0;
