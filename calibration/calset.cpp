@@ -174,7 +174,8 @@ void calset_clear_channel(calset& set, size_t channel) {
 
 void calset_copy_channel(calset& set, size_t from, size_t to) {
   CalsetChannel& target = set.channels[to];
-  target.readings = target.reference = set.channels[from].readings;
+  // Its reference stays: the strip that is read for it was not printed through the copy.
+  target.readings = set.channels[from].readings;
   target.mode = set.channels[from].mode;
 }
 

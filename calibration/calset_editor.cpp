@@ -11,7 +11,7 @@
 namespace rip {
 namespace {
 
-constexpr std::string_view kSpotStrip = "Spot1", kDefault = "Default";
+constexpr std::string_view kSpotStrip = "Spot1", kDefault = "Default", kBlack = "Black";
 const CurvePoints kIdentity = {{0, 0}, {1, 1}};
 
 bool check_target(const calset_open_set& open) {
@@ -70,12 +70,30 @@ CurvePoints calset_press_curve(const calprofile_linearization& linearization,
   return kept;
 }
 
+// A press's curve goes by dot areas, which a solid weaker than the profile's sets apart from light.
+CurvePoints curve_in_use(const CalsetChannel& channel) {
+  if (channel.dot_gain.empty()) return channel.readings;
+  CurvePoints curve = channel.dot_gain;
+  for (CurvePoint& point : curve) point.x = 1 - point.x / 100;
+  return curve;
+}
+
 // Each press set has that channel, but few targets have a strip for it.
 void let_unmeasured_spots_follow_black(calset& set) {
   const int black = calset_channel_index(set, "Black");
   const int others = calset_channel_index(set, kOtherColorsChannel);
   if (black < 0 || others < 0 || !set.channels[size_t(others)].measurement_system.empty()) return;
   calset_copy_channel(set, size_t(black), size_t(others));
+  set.channels[size_t(others)].solid = set.channels[size_t(black)].solid;
+}
+
+// As jobs find a curve for an ink.
+const CalsetChannel* channel_that_served(const calset& set, std::string_view ink) {
+  for (const std::string_view name : {ink, std::string_view(kOtherColorsChannel), kBlack}) {
+    const int index = calset_channel_index(set, name);
+    if (index >= 0) return &set.channels[size_t(index)];
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -93,9 +111,11 @@ std::optional<calset_open_set> calset_open(calset& set, std::string_view owner,
   open.target = std::move(*target);
   if (!check_target(open)) return {};
   for (CalsetChannel& channel : set.channels) {
-    if (open.is_calibrated() && channel.reference.empty()) channel.reference = channel.readings;
+    if (open.is_calibrated() && channel.reference.empty())
+      channel.reference = curve_in_use(channel);
     channel.mode = ReadingMode::entered;
   }
+  if (open.is_calibrated()) open.printed = set;
   return open;
 }
 
@@ -156,8 +176,16 @@ void calset_reset_linear(calset_open_set& open) {
 bool calset_add_channel(calset_open_set& open, std::string_view name) {
   if (open.set->channels.size() >= calset::kMostChannels) return false;
   const int32_t kind = name == kOtherColorsChannel ? CalsetChannel::kOthers : CalsetChannel::kSpot;
-  open.set->channels.push_back(
-      {.name = name, .kind = kind, .readings = kIdentity, .reference = kIdentity});
+  CalsetChannel channel = {
+      .name = name, .kind = kind, .readings = kIdentity, .reference = kIdentity};
+  const CalsetChannel* served =
+      open.is_calibrated() ? channel_that_served(open.printed, name) : nullptr;
+  if (served) {
+    channel.readings = served->readings;
+    channel.reference = served->reference;
+    channel.solid = served->solid;
+  }
+  open.set->channels.push_back(std::move(channel));
   return true;
 }
 
@@ -254,13 +282,15 @@ bool calset_set_solid(calset_open_set& open, size_t channel, float density) {
 void calset_convert(calset_open_set& open) {
   if (open.set->state != calset::kPlainLevels || is_pseudo_device(open.owner) || !open.profile)
     return;
-  for (CalsetChannel& channel : open.set->channels) {
-    const calprofile_linearization* served =
-        calset_find_profile_channel(*open.profile, channel.name);
-    if (!served) continue;
-    const CurvePoints default_curve = curve_points(served->default_curve);
-    for (CurvePoints* curve : {&channel.readings, &channel.reference}) {
-      for (CurvePoint& point : *curve) point.y = float(inverse_lookup(default_curve, point.y));
+  for (calset* set : {open.set, &open.printed}) {
+    for (CalsetChannel& channel : set->channels) {
+      const calprofile_linearization* served =
+          calset_find_profile_channel(*open.profile, channel.name);
+      if (!served) continue;
+      const CurvePoints default_curve = curve_points(served->default_curve);
+      for (CurvePoints* curve : {&channel.readings, &channel.reference}) {
+        for (CurvePoint& point : *curve) point.y = float(inverse_lookup(default_curve, point.y));
+      }
     }
   }
   open.set->state = calset::kBeforeDefault;

@@ -21,6 +21,7 @@ struct calset_open_set {
   std::string owner;  // a device, "Press" or "Curves"
   std::string color_model;
   CalsetEditMode mode;
+  calset printed = {};  // as it was when a calibrated target went through it
   caltarget target = {};
   std::optional<calprofile> profile = {};
 };
@@ -33,7 +34,8 @@ void calset_close(std::optional<calset_open_set>& open, bool keep);
 bool calset_load_profile(calset_open_set& open, std::string_view name, bool need_default = false,
                          bool* has_default = nullptr);
 void calset_reset_linear(calset_open_set& open);
-bool calset_add_channel(calset_open_set& open, std::string_view name);  // false when it is full
+// On a calibrated target it starts with the curve that has served it. False when the set is full.
+bool calset_add_channel(calset_open_set& open, std::string_view name);
 
 // ---------------------------------------------------------------- what serves a channel
 

@@ -97,6 +97,11 @@ class Loop : public Shop {
     const auto channels = ImportCalibrationData(open);
     ASSERT_TRUE(channels && !channels->empty() && calset_import_readings(open, *channels));
   }
+  // Of inks whose solids are weaker than the profile's.
+  static void import_weak(calset_open_set& open) {
+    for (size_t ink = 0; ink < kInks; ++ink) EXPECT_TRUE(calset_set_solid(open, ink, 1.1f));
+    import(open);
+  }
   // Dot areas for cyan, by the tints that they were read on.
   static auto entering(ReadingMode mode, std::map<int, float> areas) {
     return [=](calset_open_set& open) {
@@ -217,6 +222,46 @@ TEST_F(Loop, DensitiesDoSoTooAlsoForASpotColour) {
         [&] { EXPECT_NEAR(tint_on(take_plates().at(4), 50), 0.5, 0.003); }});
 }
 
+TEST_F(Loop, AnInkIsAddedWithTheCurveThatItsStripWasPrintedThrough) {
+  auto add_gold = [](calset_open_set& open) {
+    const size_t black = size_t(calset_channel_index(*open.set, "Black"));
+    const size_t gold = open.set->channels.size();
+    const CurvePoints served = open.set->channels[black].readings;
+    import(open);
+    ASSERT_TRUE(calset_add_channel(open, "Gold"));
+    EXPECT_EQ(open.set->channels[gold].readings, served);
+    EXPECT_NEAR(calset_channel_curve(open, gold).value()[10].y, 50, 0.1);
+    // What is read afterwards still goes by the strip.
+    calset_copy_channel(*open.set, black, gold);
+    import(open);
+  };
+  using enum CalibrationJobKind;
+  for (const bool press : {false, true}) {
+    SCOPED_TRACE(press);
+    const CalibrationPlace& place = press ? press_ : device_;
+    work({[&] {
+            if (!press) use_contone_plates({"Gold"});
+            change_page_setup([](PageSetup& setup) { setup.calibration_set = kNoName; });
+            queue(press ? uncalibrated_press : uncalibrated);
+          },
+          [&] {
+            measure_areas();
+            press ? edit(place, "Set", CalsetEditMode::pseudo_device, import_weak)
+                  : edit(place, "Set", CalsetEditMode::uncalibrated, import);
+            change_page_setup([&](PageSetup& setup) {
+              (press ? setup.actual_group : setup.calibration_group) = kDefaultGroup;
+              (press ? setup.actual_dot_gain : setup.calibration_set) = "Set";
+            });
+            queue(press ? calibrated_press : calibrated, TargetColorants::process_and_spot);
+          },
+          [&] {
+            measure_areas(0.12), edit(place, "Set", CalsetEditMode::calibrated, add_gold);
+            said(), print(kTints);
+          },
+          [&] { expect_true_tints([](double ink) { return printed_area(ink, 0.12); }, 5); }});
+  }
+}
+
 TEST_F(Loop, NegativeFilmIsMeasuredAsItIs) {
   work({[&] {
           use_contone_plates();
@@ -256,7 +301,7 @@ TEST_F(Loop, PressesAreMadeToLookLikeOthers) {
   work(
       {[&] { use_contone_plates({"Gold"}), queue(CalibrationJobKind::uncalibrated_press); },
        [&] {
-         measure_areas(), edit(press_, "Ours", CalsetEditMode::pseudo_device, import);
+         measure_areas(), edit(press_, "Ours", CalsetEditMode::pseudo_device, import_weak);
          use(&PageSetup::actual_group, &PageSetup::actual_dot_gain, "Ours");
          print(kTints);
        },
