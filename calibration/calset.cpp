@@ -20,6 +20,7 @@ constexpr ConfigKey kSetKeys[] = {
     RIP_KEY(calset, state, "/CalibrationDataType"),
     RIP_KEY(calset, frequency_units, "/ScreenFreqUnits"),
     RIP_KEY(calset, name, "/Name"),
+    optional_key(RIP_KEY(calset, known_name, "/KnownName")),
     RIP_KEY(calset, enabled, "/Enabled"),
     RIP_KEY(calset, match_resolution, "/MatchResolution"),
     RIP_KEY(calset, match_screen_name, "/MatchScreenName"),

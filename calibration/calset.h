@@ -62,6 +62,7 @@ struct calset {
   int32_t state = kPlainLevels;
   ConfigName frequency_units = "lpi";
   ConfigName name;
+  ConfigName known_name;  // until an edit is committed: the one that page setups have
   ConfigFlag enabled = true;
   ConfigFlag match_resolution = false, match_screen_name = false, match_frequency = false;
   ConfigFlag match_exposure = false, match_sign = false;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "app/managers/colorant_families.h"
 #include "app/managers/needs.h"
@@ -85,15 +86,27 @@ void commit_deletion(const CalibrationPlace& place) {
 void commit_working_copy(const CalibrationPlace& place) {
   std::optional<CalibrationGroup> sets = LoadCalibrationGroup(place, true);
   if (!sets) return;
-  CalibrationGroup kept;
-  std::ranges::copy_if(*sets, std::back_inserter(kept),
-                       [](const calset& set) { return set.status != calset::kDeleted; });
-  for (const calset& set : *sets) {
-    if (set.status == calset::kDeleted) OnCalibrationDeleted(place, set.name);
-  }
-  for (calset& set : kept) {
+  CalibrationGroup kept, old;
+  std::map<std::string, std::string> new_names;
+  for (calset& set : *sets) {
+    const ConfigName known = std::exchange(set.known_name, {});
+    if (set.status == calset::kDeleted) {
+      OnCalibrationsRenamed(place, {{(known.empty() ? set.name : known).text(), kNoName}});
+      continue;
+    }
     if (set.status == calset::kEditedCalibrated) set.status = calset::kCalibrated;
     if (set.status == calset::kEditedUncalibrated) set.status = calset::kUncalibrated;
+    kept.push_back(set);
+    if (known.empty() || known == set.name) continue;
+    new_names[known.text()] = set.name.text();
+    old.push_back(std::move(set));
+    old.back().name = known;
+  }
+  if (!old.empty()) {
+    // Page setups find both while they change over.
+    old.insert(old.end(), kept.begin(), kept.end());
+    if (!SaveCalibrationGroup(old, place, true)) return;
+    OnCalibrationsRenamed(place, new_names);
   }
   if (!SaveCalibrationGroup(kept, place, true)) return;
   OnCalibrationGroupCreated(place.owner, place.space, place.group);
@@ -117,7 +130,13 @@ std::optional<CalibrationGroup> LoadCalibrationGroup(const CalibrationPlace& pla
   const std::string path = FormatCalibrationGroupPath(folder, place);
   CalibrationGroup sets;
   const FwCfgResult result = ReadConfigRecord(path, kCalibrationGroupRecord, &sets);
-  if (result == FwCfgResult::ok) return sets;
+  if (result == FwCfgResult::ok) {
+    const bool begins_edit = prefer_working_copy && folder == original;
+    for (calset& set : sets) {
+      if (begins_edit) set.known_name = set.name;
+    }
+    return sets;
+  }
   KeepBadConfigFile(path);
   report(result, false, place);
   return {};

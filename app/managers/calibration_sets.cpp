@@ -93,6 +93,7 @@ void CopyCalibrationSet(CalibrationGroup& sets, calset copy) {
     copy.name =
         stem.substr(0, FwStrWholeCharacters(stem, sizeof copy.name - 1 - suffix.size())) + suffix;
   }
+  copy.known_name = "";
   sets.push_back(std::move(copy));
 }
 

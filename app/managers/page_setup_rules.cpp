@@ -105,21 +105,32 @@ void OnCalibrationGroupCreated(std::string_view owner, std::string_view space,
   }
 }
 
-void OnCalibrationDeleted(const CalibrationPlace& place, std::string_view name) {
-  auto forget_press = [&](ConfigName& group, ConfigName& curve) {
-    if (group == place.group && curve == name) group = curve = kNoName;
+void OnCalibrationsRenamed(const CalibrationPlace& place,
+                           const std::map<std::string, std::string>& names) {
+  Entries users;
+  for (const auto& [name, successor] : names) {
+    for (PageSetupEntry* entry :
+         users_of({Thing::calibration, name, place.owner, place.space, place.group})) {
+      if (!std::ranges::count(users, entry)) users.push_back(entry);
+    }
+  }
+  auto follow = [&](ConfigName& curve) {
+    const auto found = names.find(curve.text());
+    if (found != names.end()) curve = found->second;
   };
-  // One that is read only now finds its set gone already.
-  change_all(users_of({Thing::calibration, name, place.owner, place.space, place.group}),
-             [&](PageSetup& setup) {
-               if (place.owner == kPressDevice) {
-                 forget_press(setup.intended_group, setup.intended_dot_gain);
-                 forget_press(setup.actual_group, setup.actual_dot_gain);
-               } else {
-                 (place.owner == kCurvesDevice ? setup.tone_curves : setup.calibration_set) =
-                     kNoName;
-               }
-             });
+  auto follow_press = [&](ConfigName& group, ConfigName& curve) {
+    if (group != place.group) return;
+    follow(curve);
+    if (curve == kNoName) group = kNoName;
+  };
+  change_all(users, [&](PageSetup& setup) {
+    if (place.owner == kPressDevice) {
+      follow_press(setup.intended_group, setup.intended_dot_gain);
+      follow_press(setup.actual_group, setup.actual_dot_gain);
+    } else {
+      follow(place.owner == kCurvesDevice ? setup.tone_curves : setup.calibration_set);
+    }
+  });
 }
 
 void OnColorSetupDeleted(std::string_view device, std::string_view space, std::string_view name) {

@@ -2,6 +2,8 @@
 // at all, stands in needs.h.
 #pragma once
 
+#include <map>
+#include <string>
 #include <string_view>
 
 namespace rip {
@@ -15,7 +17,9 @@ void OnCalibrationGroupDeleted(std::string_view device, std::string_view colour_
 void OnCalibrationGroupCreated(std::string_view owner, std::string_view colour_space,
                                std::string_view group);
 struct CalibrationPlace;
-void OnCalibrationDeleted(const CalibrationPlace& place, std::string_view name);
+// New names by old ones; "(None)" for a set that goes. Call it while the old ones are still there.
+void OnCalibrationsRenamed(const CalibrationPlace& place,
+                           const std::map<std::string, std::string>& names);
 void OnColorSetupDeleted(std::string_view device, std::string_view colour_space,
                          std::string_view name);
 

@@ -80,8 +80,17 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
     follow({"edit", "match_resolution", "ok", "ok", "ok", "ok"});
     EXPECT_NEAR(printed(100 * ink_of("0.5 setgray")), 50, 1);
 
+    // Its page setup goes with it to another name, and not to a new set that takes the old one.
     open_gray_sets();
-    follow({"#Film (a/b) 5% ü", "delete"});
+    follow({"#Film (a/b) 5% ü", "edit"});
+    op->type("name", "Film");
+    follow({"ok", "new"});
+    op->type("name", "Film (a/b) 5% ü");
+    follow({"ok", "ok"});
+    EXPECT_NEAR(printed(100 * ink_of("0.5 setgray")), 50, 1);
+
+    open_gray_sets();
+    follow({"#Film", "delete"});
     EXPECT_THAT(op->answer("yes"),
                 HasSubstr("(for which calibration will be set to None): Proof ?"));
     op->click("ok");

@@ -156,7 +156,7 @@ std::vector<NeededThing> Needs::table() {
       {Thing::calibration,
        OpenCalibrationManager,
        {"device=Printing Press", "space=CMYK", "#Gains", "delete"},
-       "name",
+       nullptr,
        {{User::page_setup, "will be set to None): Plates ?", stays}}},
       {Thing::calibration_group,
        [] {

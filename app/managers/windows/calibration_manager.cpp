@@ -45,7 +45,9 @@ class CalibrationManagerWindow final : public ManagerWindow {
   }
 
   std::optional<Thing> thing(int row) const override {
-    return Thing{Thing::calibration, at(row).name, place_.owner, place_.space, place_.group};
+    const ConfigName& name = at(row).known_name;
+    if (name.empty()) return {};
+    return Thing{Thing::calibration, name, place_.owner, place_.space, place_.group};
   }
   void edit(int row) override { edit_from(row, uncalibrated()); }
   int add() override;
@@ -173,16 +175,8 @@ void CalibrationManagerWindow::note_change() {
 void CalibrationManagerWindow::edit_from(int row, CalsetEditMode mode) {
   calset set = at(row);
   if (!EditCalibrationSet(set, context_for(mode, &at(row)))) return;
-  // Under its old name it is gone, for the page setups that have it. None has one that is new.
-  if (set.name != at(row).name &&
-      CalibrationSetInGroup(place_.owner, place_.space, place_.group, at(row).name)) {
-    if (may_go(row)) {
-      deleted_.push_back(at(row));
-      deleted_.back().status = calset::kDeleted;
-    } else {
-      set.name = at(row).name;
-    }
-  }
+  // Page setups follow it to its new name, but not the one that is being edited.
+  if (request_.may_select && set.name != at(row).name && !may_go(row)) set.name = at(row).name;
   const bool is_same = IsSameRecord(kCalsetRecord, &set, &at(row));
   sets_[size_t(row)] = std::move(set);
   if (!is_same) note_change();
@@ -203,8 +197,11 @@ int CalibrationManagerWindow::copy(int row) {
 }
 
 bool CalibrationManagerWindow::remove(int row) {
-  deleted_.push_back(at(row));
-  deleted_.back().status = calset::kDeleted;
+  // No page setup has one that is new, though it may have the old name of another.
+  if (!at(row).known_name.empty()) {
+    deleted_.push_back(at(row));
+    deleted_.back().status = calset::kDeleted;
+  }
   sets_.erase(sets_.begin() + row);
   return unsaved_ = true;
 }
