@@ -49,6 +49,26 @@ TEST_F(Plates, TheDeliveredPageSetupsPassThroughTheirDialogUnchanged) {
   });
 }
 
+// Plates are made anew months later, and have to match.
+TEST_F(Plates, APageSetupKeepsARulingOfItsOwnUntilItGetsAnotherResolutionOrStyle) {
+  server_.set("Page Setups/Plates", "/HWResolution [1200 1200] /FrequencyIndex 14");
+  const std::pair<Texts, std::string> kEdits[] = {
+      {{"mirror"}, "14"},
+      {{"style=Gray, 1 bit", "style=CMYK separations, 1 bit"}, "14"},
+      {{"vertical=2400.00"}, "20"},
+      {{"style=Gray, 1 bit"}, "20"},
+  };
+  work([&] {
+    for (const auto& [steps, index] : kEdits) {
+      open_page_setup("Plates");
+      follow(steps);
+      follow({"ok", "ok"});
+      EXPECT_THAT(server_.dv.read("Config/Page Setups/Plates"),
+                  HasSubstr("/FrequencyIndex " + index + "\r"));
+    }
+  });
+}
+
 TEST_F(Plates, AChannelNamesThePageSetupThatItHasLost) {
   work([&] {
     op->run(OpenPageSetupManager);

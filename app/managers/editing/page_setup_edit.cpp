@@ -67,7 +67,7 @@ void take_last_choices(PageSetup& setup, const DeviceUserPrefs& prefs) {
 }  // namespace
 
 PageSetupEdit::PageSetupEdit(const PageSetup& original, DeviceUserPrefsList last_choices)
-    : setup(original), last_choices_(std::move(last_choices)) {
+    : setup(original), original_(original), last_choices_(std::move(last_choices)) {
   enter_device(false);
 }
 
@@ -247,7 +247,11 @@ PageSetup PageSetupEdit::result() const {
   }
   if (stored.device == kPreviewDevice) stored.media_saving = false;
   stored.requires_ucr_trap = color_space() == "DeviceCMYK";
-  if (style_ && style_->summary.screened) {
+  // Who has stored another ruling than the resolution's own wants the same plates again.
+  if (stored.device == original_.device && stored.style == original_.style &&
+      std::ranges::equal(stored.resolution, original_.resolution)) {
+    stored.frequency_index = original_.frequency_index;
+  } else if (style_ && style_->summary.screened) {
     stored.frequency_index = ResolutionIndex(config_, setup.resolution).value_or(-1);
   }
   if (!stored.color_setup.empty()) {

@@ -75,6 +75,7 @@ class PageSetupEdit {
   void enter_device(bool is_other);
   void remember_choices();
 
+  const PageSetup original_;
   DeviceUserPrefsList last_choices_;
   DeviceConfig config_ = {};
   bool has_exposure_ = false, takes_press_ = false;
