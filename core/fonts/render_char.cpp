@@ -184,8 +184,10 @@ bool draw_for_hooks(Glyph& glyph) {
     text_device.ready = false;
     if (!font_setup()) return false;
     if (!current_gstate->text.matrix_entry) cache_bind(current_gstate->text);
-    return draw(glyph, how == CharacterRun::measure ? CharMode::metrics : CharMode::paint,
-                how >= CharacterRun::describe);
+    const CharMode mode = how == CharacterRun::measure   ? CharMode::metrics
+                          : how == CharacterRun::outline ? CharMode::path
+                                                         : CharMode::paint;
+    return draw(glyph, mode, how >= CharacterRun::describe);
   });
 }
 

@@ -7,6 +7,7 @@
 #include "core/dl/hooks/hook_object.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
+#include "core/graphics/paths/charpath.h"
 #include "core/graphics/protected_call.h"
 
 namespace rip {
@@ -28,6 +29,7 @@ class HookedCharacter {
  private:
   bool run_in_target(OpenTarget& target, CharacterRun how);
   bool describe();
+  bool make_outline();
   HookAnswer offer();
   HookAnswer decide();
 
@@ -71,9 +73,20 @@ bool HookedCharacter::describe() {
   return !tag_ || tape_.any_dropped || dl_hook_cache_add(key_, *tag_);
 }
 
+// What fills the character, and then its origin, for those who show another one in its place.
+bool HookedCharacter::make_outline() {
+  path_record& path = current_gstate->path;
+  charpath_collector marker;
+  return path_start(position_, seg_moveto, path) && char_path_begin(marker, true) &&
+         char_path_end(marker, run_(CharacterRun::outline)) &&
+         path_moveto_more(position_, seg_moveto, path);
+}
+
 HookAnswer HookedCharacter::offer() {
+  const std::function<bool()> outline = [this] { return make_outline(); };
   dl_hook_object_record object(ObjectClass::character);
   object.character = &event_;
+  object.outline = &outline;
   object.points = {&position_, 1};
   object.tag = tag_;
   object.color_type = kFillColor;

@@ -15,6 +15,7 @@ namespace rip {
 enum class CharacterRun {
   plain,     // paint it, from the cache or into it
   measure,   // only its advance is wanted
+  outline,   // add it to the path that charpath collects
   describe,  // run its program, without the cache
   replay,    // the same, to paint what the hooks have left of it
 };

@@ -54,15 +54,28 @@ bool is_procedure(const ps_object& object) {
   return object.is_array() && object.executable();
 }
 
+// Into the current one, which is empty.
+bool make_path_of(const Object& object) {
+  path_record& current = current_gstate->path;
+  if (object.outline) return (*object.outline)();
+  if (!object.vignette) return path_copy(current, object.path ? *object.path : object.state->path);
+  return std::ranges::all_of(object.vignette->areas, [&](const path_record& area) {
+    path_record part;
+    if (!path_copy(part, area)) return false;
+    path_append(current, part);
+    return true;
+  });
+}
+
 HookAnswer run_dl_hook_replacement(HookCall& call, const Object& object) {
   ps_object procedure;
   if (!call.take(PsType::array, procedure)) return HookAnswer::error;
   if (!procedure.executable()) return fail(PsError::typecheck);
-  const path_record& shape = object.path ? *object.path : object.state->path;
   // A new clip is offered as a fill without a colour, and then as itself.
   const bool of_clip = object.path && object.color_type == kNoColor && object.object_class != path;
-  return HookCall().run_replacement(procedure, shape, of_clip) ? HookAnswer::discard
-                                                               : HookAnswer::error;
+  const bool done = HookCall().run_replacement(
+      procedure, [&] { return make_path_of(object); }, of_clip);
+  return done ? HookAnswer::discard : HookAnswer::error;
 }
 
 // `list` is what it wants to be tried in its place, or stays null.

@@ -38,6 +38,7 @@ struct dl_hook_object_record {
   const hooked_user_path* user_path = nullptr;
 
   const character_event* character = nullptr;
+  const std::function<bool()>* outline = nullptr;  // puts that of a character into the current path
   std::span<const ps_point> points;  // where a character stands; the corners of a triangle
   const image_args* image = nullptr;
   const ps_object* shading = nullptr;

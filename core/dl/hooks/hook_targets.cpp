@@ -187,7 +187,7 @@ void exchange_clip(clip_state& other) {
 }
 
 bool HookCall::run_with(const ps_object& procedure, std::span<const ps_object> operands,
-                        const path_record* path, std::optional<clip_state>* clip) {
+                        const std::function<bool()>& make_path, std::optional<clip_state>* clip) {
   below_ = operand_count();
   if (!commit_characters()) return false;
   PreparedDevice prepared;
@@ -195,7 +195,7 @@ bool HookCall::run_with(const ps_object& procedure, std::span<const ps_object> o
   AnswerTape* tape = std::exchange(target.tape, nullptr);  // what it paints is meant
   const gstate_record& outside = *current_gstate;
   ProtectedState state(0, 0);
-  const bool done = state.ready() && (!path || path_copy(current_gstate->path, *path)) &&
+  const bool done = state.ready() && (!make_path || make_path()) &&
                     std::ranges::all_of(operands, push_operand) &&
                     execute_object(procedure, true) && commit_characters();
   target.tape = tape;
@@ -207,14 +207,15 @@ bool HookCall::run_with(const ps_object& procedure, std::span<const ps_object> o
 }
 
 bool HookCall::run(const ps_object& procedure, std::span<const ps_object> operands) {
-  return run_with(procedure, operands, nullptr, nullptr);
+  return run_with(procedure, operands, {}, nullptr);
 }
 
-bool HookCall::run_replacement(const ps_object& procedure, const path_record& path, bool of_clip) {
+bool HookCall::run_replacement(const ps_object& procedure, const std::function<bool()>& make_path,
+                               bool of_clip) {
   HooksSuspended unobserved;
   const bool outer = std::exchange(replacement_is_running, true);
   std::optional<clip_state> made;
-  const bool done = run_with(procedure, {}, &path, of_clip ? &made : nullptr);
+  const bool done = run_with(procedure, {}, make_path, of_clip ? &made : nullptr);
   replacement_is_running = outer;
   if (!made) return done;
   if (done) exchange_clip(*made);

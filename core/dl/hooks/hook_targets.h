@@ -103,10 +103,10 @@ class HookCall {
  public:
   // Runs the procedure on the operands, which are pushed.
   [[nodiscard]] bool run(const ps_object& procedure, std::span<const ps_object> operands);
-  // The same with the hooks off, and with this path as the current one. In place of a clip, the
-  // clip that it makes lasts.
-  [[nodiscard]] bool run_replacement(const ps_object& procedure, const path_record& path,
-                                     bool of_clip);
+  // The same with the hooks off, and with the path that `make_path` puts into the current one,
+  // which is empty. In place of a clip, the clip that it makes lasts.
+  [[nodiscard]] bool run_replacement(const ps_object& procedure,
+                                     const std::function<bool()>& make_path, bool of_clip);
 
   // The topmost result: stackunderflow without one, typecheck when it is of another type. Packed
   // arrays count as arrays.
@@ -115,7 +115,7 @@ class HookCall {
 
  private:
   bool run_with(const ps_object& procedure, std::span<const ps_object> operands,
-                const path_record* path, std::optional<clip_state>* clip);
+                const std::function<bool()>& make_path, std::optional<clip_state>* clip);
   int below_ = 0;
 };
 
