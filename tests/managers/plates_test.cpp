@@ -49,6 +49,16 @@ TEST_F(Plates, TheDeliveredPageSetupsPassThroughTheirDialogUnchanged) {
   });
 }
 
+TEST_F(Plates, APageSetupGoesOnTurningPagesThatItsDeviceDoesntOfferToTurn) {
+  server_.set("Page Setups/Plates", "/FilmSaving true");
+  work([&] {
+    open_page_setup("Plates");
+    EXPECT_EQ(op->text("optimization"), "Media Saving");
+    follow({"ok", "ok"});
+    EXPECT_THAT(server_.dv.read("Config/Page Setups/Plates"), HasSubstr("/FilmSaving true"));
+  });
+}
+
 // Plates are made anew months later, and have to match.
 TEST_F(Plates, APageSetupKeepsARulingOfItsOwnUntilItGetsAnotherResolutionOrStyle) {
   server_.set("Page Setups/Plates", "/HWResolution [1200 1200] /FrequencyIndex 14");

@@ -47,6 +47,10 @@ bool takes_press_calibration(std::string_view device, const StyleSummary& style)
   return output && output->takes_no_color_setup();
 }
 
+int optimization_of(const PageSetup& setup) {
+  return setup.time_saving ? 2 : int(setup.film_saving);
+}
+
 void take_last_choices(PageSetup& setup, const DeviceUserPrefs& prefs) {
   setup.resolution[0] = prefs.x_resolution;
   setup.resolution[1] = prefs.y_resolution;
@@ -136,9 +140,16 @@ void PageSetupEdit::choose_cassette(int32_t number) {
   FitMediaSize(setup.layout, layout_context());
 }
 
+int PageSetupEdit::optimization() const {
+  return optimization_of(setup);
+}
+
 int PageSetupEdit::optimization_count() const {
-  if (config_.flags & (kDeviceTakesSheets | kDeviceHasNoCassettes)) return 1;
-  return config_.flags & kDeviceIsXFed ? 3 : 2;
+  const bool has_none = config_.flags & (kDeviceTakesSheets | kDeviceHasNoCassettes);
+  const int offered = has_none ? 1 : config_.flags & kDeviceIsXFed ? 3 : 2;
+  // What a page setup was stored with turns pages all the same.
+  return setup.device == original_.device ? std::max(offered, optimization_of(original_) + 1)
+                                          : offered;
 }
 
 void PageSetupEdit::choose_optimization(int choice) {

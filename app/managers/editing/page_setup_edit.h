@@ -38,9 +38,9 @@ class PageSetupEdit {
   void choose_device(std::string_view device);
   void choose_cassette(int32_t number);
 
-  // None, media saving and time saving, as far as the device has them.
+  // None, media saving and time saving, as far as the device or the stored page setup has them.
   int optimization_count() const;
-  int optimization() const { return setup.time_saving ? 2 : int(setup.film_saving); }
+  int optimization() const;
   void choose_optimization(int choice);
 
   const std::vector<StyleSummary>& styles() const { return styles_; }
