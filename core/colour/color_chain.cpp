@@ -13,6 +13,7 @@
 #include "core/colour/rendering_intents.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
@@ -372,6 +373,11 @@ bool has_only_grays(const color_chain& chain) {
   return !chain.as_set && (kind == SpaceKind::device_gray || kind == SpaceKind::transparent_gray);
 }
 
+bool belongs_to_plate(const color_chain_head& head) {
+  return head.kind == SpaceKind::separation &&
+         sepdetect_is_ink_of_plate(ink_name_text(head.space.array[1]));
+}
+
 void note_for_detection(const color_chain& chain, const ColorInTransit& color) {
   const device_link& end = *chain.end;
   if (end.colorants().empty() || end.colorants()[0] == kColorantNone) return;
@@ -403,6 +409,8 @@ bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   color_chain& chain = *head.chain;
   constexpr float kBlack[3] = {};
   const float* values = is_meant_as_black(head) ? kBlack : head.values();
+  // Asked before links run, which may set another colour.
+  const bool is_of_plate = sepdetect_watch && belongs_to_plate(head);
   ColorInTransit color(values, head.ncomps, marks, chain.end->inks().trace());
   overprinting overprint;
   if (chain.as_set && (marks.overprint || vm->user.OverprintBlack)) {
@@ -411,7 +419,7 @@ bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   }
   if (!color.pass(chain.first.get())) return false;
   if (color.marks.black && !keep_black(chain, color)) return false;
-  if (sepdetect_watch) note_for_detection(chain, color);
+  if (sepdetect_watch && !is_of_plate) note_for_detection(chain, color);
   if (!chain.as_set) chain.end->inks().overprint_decide(color.values, color.marks, mode, overprint);
   return chain.end->make_color(color.values, overprint);
 }
@@ -615,6 +623,10 @@ bool color_convert(gstate_record& gstate, const ps_object& space, std::span<cons
   head.ncomps = static_cast<uint16_t>(components);
   head.space = space;
   return convert_to_device(gstate, head, color.data(), to, values);
+}
+
+bool gray_is_ink_of_plate() {
+  return sepdetect_gray_is_ink();
 }
 
 }  // namespace rip

@@ -114,6 +114,10 @@ bool color_chain_is_complex(const color_chain& chain);
 [[nodiscard]] bool color_convert(gstate_record& gstate, const ps_object& space,
                                  std::span<const float> color, SpaceKind to, float* values);
 
+// Whether the page is a plate by the job's own word: then all that is gray is in its ink, however
+// it is stored.
+bool gray_is_ink_of_plate();
+
 // Turns the decision for the colour that was set into that for what the chain makes of it: where
 // that would have left a colorant alone, this adds its ink.
 void overprint_as_set(const color_chain& chain, overprinting& decision);

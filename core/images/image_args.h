@@ -49,6 +49,7 @@ struct SampleLayout {
 constexpr int64_t kMostSamplesInRow = int64_t{1} << 26;
 
 class HookedImage;
+class SamplesAhead;
 class image_filter_pipeline;
 struct FilterPipelineDelete {
   void operator()(image_filter_pipeline* pipeline) const;
@@ -65,6 +66,7 @@ struct image_args : SampleLayout {
 
   const ps_object* sources = nullptr;  // on the temporary stack
   std::span<const uint8_t> samples;    // in place of sources, for images made by native code
+  SamplesAhead* ahead = nullptr;       // has read some of the sources already
   int operator_name = sys::image;
   HookedImage* hooks = nullptr;  // while a job's hooks want its rows
   int operand_count = 0;         // that the device takes off the stack

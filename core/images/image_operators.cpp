@@ -7,6 +7,7 @@
 #include "core/images/image_args.h"
 #include "core/images/image_filtering.h"
 #include "core/images/image_warnings.h"
+#include "core/images/samples_ahead.h"
 #include "core/interp/errors.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
@@ -23,13 +24,13 @@ bool device_takes_colors() {
          (kind != DeviceKind::character_cache || charpath_collecting);
 }
 
-bool try_image_operator(ps_stack& stack, int name) {
+bool try_image_operator(ps_stack& stack, int name, SamplesAhead& ahead) {
   if (!end_vignette_run()) return false;
   if (name != sys::imagemask && !device_takes_colors()) return raise_error(PsError::undefined);
   int temporaries = temporary_stack.count();
   image_args args, mask;
-  bool done = image_read_arguments(stack, name, args, mask) && image_run_hooks(args) &&
-              image_filtering_setup(args);
+  bool done = image_read_arguments(stack, name, args, mask) && ahead.find_gray(stack, args) &&
+              image_run_hooks(args) && image_filtering_setup(args);
   if (done) {
     stats_count_cell_image(args.is_mask());
     done = device_ops.image(stack, args);
@@ -38,11 +39,13 @@ bool try_image_operator(ps_stack& stack, int name) {
   return done;
 }
 
-// It can begin again until it takes its operands, which is before it reads any data.
+// It can begin again until it takes its operands, which is before it reads any data but those that
+// are held.
 bool run_image_operator(ps_stack& stack, int name) {
   const int operands = stack.count();
-  return try_image_operator(stack, name) ||
-         (stack.count() == operands && regain_memory() && try_image_operator(stack, name));
+  SamplesAhead ahead;
+  return try_image_operator(stack, name, ahead) ||
+         (stack.count() == operands && regain_memory() && try_image_operator(stack, name, ahead));
 }
 
 }  // namespace

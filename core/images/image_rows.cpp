@@ -4,6 +4,7 @@
 #include "core/geometry/sample_unpack.h"
 #include "core/images/block_coding.h"
 #include "core/images/image_sources.h"
+#include "core/images/samples_ahead.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 
@@ -128,6 +129,8 @@ DataRead RowReader::image_row() {
     result = color_runs_row();
   } else if (args_.interleave == MaskInterleave::by_sample) {
     result = interleaved_row();
+  } else if (args_.ahead) {
+    result = args_.ahead->read_row(row_.data());
   } else {
     result = sources_.read(image_.bytes(image_.width), row_.data());
     if (result == DataRead::done && args_.interleave == MaskInterleave::by_color) {

@@ -212,6 +212,22 @@ std::string_view sepdetect_named_plate(const colorant_set& page) {
   return is_plate ? std::string_view(page_name) : std::string_view();
 }
 
+bool sepdetect_gray_is_ink() {
+  const bool may_be_plate =
+      recombine_is_intercepting() || (system_params.DetectSeparation && !marks.colored &&
+                                      may_give_one_plate(page_colorants(*current_gstate)));
+  return may_be_plate && !suspensions && !page_name.empty() && page_name != kCompositePage &&
+         !sepdetect_in_placed_picture();
+}
+
+// Marks of registration lie on the plate of any ink.
+bool sepdetect_is_ink_of_plate(std::string_view ink) {
+  if ((ink != "All" && ink != page_name) || !sepdetect_gray_is_ink()) return false;
+  const colorant_set& page = page_colorants(*current_gstate);
+  return ink == "All" || (page_colorant(page, ink) != kNoColorant && !page.prints_gray &&
+                          colorant_entry_lookup(page, ink).empty());
+}
+
 bool sepdetect_keeps_to_plates(const colorant_set& page) {
   return system_params.DetectSeparation && has_plate_of_black(page) && !has_tinted_paper();
 }

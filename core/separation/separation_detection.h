@@ -65,6 +65,11 @@ std::string_view sepdetect_method_name();
 // The process ink that the page is a plate of by the job's own word, whatever is painted on it;
 // else empty.
 std::string_view sepdetect_named_plate(const colorant_set& page);
+// Whether all that is gray on the page is in one ink by the job's own word, however it is stored.
+bool sepdetect_gray_is_ink();
+// The same for what is painted in this ink, in which the page has a colorant of its own: it goes
+// onto the plate of gray.
+bool sepdetect_is_ink_of_plate(std::string_view ink);
 // Whether a separated page has no bare plates beside those that its job has,
 bool sepdetect_keeps_to_plates(const colorant_set& page);
 // and whether this one gives its gray as its only plate.

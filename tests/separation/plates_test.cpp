@@ -446,6 +446,51 @@ TEST_F(PlatesTest, aPreseparatedPageHasTheScreenOfItsInk) {
   }
 }
 
+// Programs save gray scans in colour, and people paint a film in the ink that it is for. Whether
+// the plates are joined or not.
+TEST_F(PlatesTest, whateverIsGrayOnANamedPlateIsInItsInk) {
+  const std::string placed = "gsave 10 10 translate 60 20 scale 3 2 8 [3 0 0 2 0 0] ",
+                    from_dict =
+                        "gsave 10 10 translate 60 20 scale << /ImageType 1 /Width 3 /Height "
+                        "2 /BitsPerComponent 8 /ImageMatrix [3 0 0 2 0 0] ",
+                    mark = " grestore /All .6 ink 80 80 box ";
+  const std::string gray = placed + "<40ff80ff20ff> image grestore .4 setgray 80 80 box ";
+  const std::string ways[] = {
+      placed + "{ <404040ffffff808080ffffff202020ffffff> } false 3 colorimage" + mark,
+      placed + "<40ff80ff20ff> dup dup true 3 colorimage" + mark,
+      "[ /Indexed /DeviceRGB 3 <404040808080202020ffffff> ] setcolorspace " + from_dict +
+          "/Decode [0 255] /DataSource <000301030203> >> image" + mark,
+      "/% spot " + from_dict + "/Decode [1 0] /DataSource <40ff80ff20ff> >> image" + mark,
+      "/All .6 ink 80 80 box /% spot " + from_dict +
+          "/Decode [1 0] /DataSource <40ff80ff20ff> >> image grestore ",
+      placed + "<40ff80ff20ff> image grestore /% .6 ink 80 80 box "};
+  const auto films = [](const std::string& marks) {
+    std::string job;
+    for (const std::string ink : {"Ocker", "Krapplack", "Cyan"}) {
+      std::string film = marks;
+      if (const size_t place = film.find('%'); place != film.npos) film.replace(place, 1, ink);
+      job += "<< /Separation (" + ink + ") >> setsystemparams " + film + " showpage\n";
+    }
+    return job;
+  };
+  for (const char* join : {"", " /Preseparation << >> "}) {
+    const std::string device = details("/Add true /Omit [/All] /SeparationStyle 1") + join;
+    const Bytes8 wanted = page(device, films(gray));
+    EXPECT_EQ(kept_pages.size(), 3u);
+    for (const std::string& way : ways) EXPECT_EQ(page(device, films(way)), wanted) << join << way;
+  }
+  // Where a colour comes the page has all of it.
+  const std::string device = details("/Add true /SeparationStyle 1");
+  for (const char* picture : {"<404040808080ffffff202020ff0000404040> false 3 colorimage grestore",
+                              "<4080ff20ff40> <4080ff200040> dup true 3 colorimage grestore"}) {
+    const Bytes8 wanted = page(device, placed + picture);
+    EXPECT_EQ(kept_pages.size(), 4u);
+    EXPECT_EQ(page(device, "<< /Separation (Ocker) >> setsystemparams " + placed + picture),
+              wanted);
+    run("<< /Separation () >> setsystemparams");
+  }
+}
+
 TEST_F(PlatesTest, aPreseparatedPageIsCalledAsItsInkIsMapped) {
   const std::pair<const char*, const char*> names[] = {
       {"Tin", "Tin"}, {"Cyan", "Blue"}, {"Black", "Dark"}, {"Magenta", "Magenta"}};

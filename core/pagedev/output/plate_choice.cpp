@@ -92,10 +92,21 @@ void stand_in(const colorant_set& set, Plate& plate, std::string_view ink) {
   plate.omitted = own == set.produced.end() && page_colorant(set, ink) != kNoColorant;
 }
 
+// People paint a film in the ink that it is for, and in gray what belongs to it.
+void add_own_ink(const colorant_set& set, Plate& plate, const produced_colorant& own) {
+  plate.sheet = is_marked(set, plate.colorants[0].index);
+  if (!plate.sheet) plate.colorants.clear();
+  plate.colorants.push_back(own);
+}
+
 void keep_gray_alone(const colorant_set& set, PagePlates& page) {
   const std::string_view detected = sepdetect_detected_colorant();
   const std::string_view ink = colorant_printed_in(set, detected);
   const int32_t black = colorant_set_lookup_index(set, "Black");
+  const auto own = std::ranges::find(set.produced, detected, &produced_colorant::name);
+  const bool has_own =
+      own != set.produced.end() && own->type != ColorantType::process && is_marked(set, own->index);
+  if (has_own && dl_page_is_rendered_in_parts()) return;
   auto is_gray = [&](const Plate& plate) { return plate.colorants[0].index == black; };
   // A letterhead or an underbase comes once for a page, and not for a blank one.
   const bool is_whole_page = (detected.empty() || detected == "Black") &&
@@ -114,6 +125,7 @@ void keep_gray_alone(const colorant_set& set, PagePlates& page) {
           !is_whole_page || !(is_added_by_device(set, colorant) || is_added_by_job(set, colorant));
     } else if (!ink.empty()) {
       stand_in(set, plate, ink);
+      if (has_own) add_own_ink(set, plate, *own);
     }
   }
 }
@@ -153,7 +165,7 @@ void report_detected_preseparated(std::span<Plate> plates, bool alone) {
   const auto plate = std::ranges::find_if(plates, &Plate::detected);
   if (plate == plates.end()) return report_monochrome(plates);
   monitor_printf("%%%%[ Detected preseparated page: %s ]%%%%\n", plate->colorants[0].name.c_str());
-  plate->name = alone ? "Separations-1" : plate->colorants[0].name;
+  plate->name = alone && !plate->sheet ? "Separations-1" : plate->colorants[0].name;
 }
 
 }  // namespace

@@ -90,12 +90,13 @@ void update_interception() {
 
 // ---------------------------------------------------------------- what is gray
 
-// On a plate the ink Black, by itself, is that of the plate.
+// On a plate the ink Black, by itself, is that of the plate, and so is its own.
 bool is_ink_of_plate(const ps_object& names) {
   const bool listed = names.is_array() && names.length == 1;
   const ps_object& name = listed ? names.array[0] : names;
   if (!name.is(PsType::name) && !name.is(PsType::string)) return false;
-  return name_or_string_text(name) == "Black" || (!listed && name_or_string_text(name) == "All");
+  const std::string_view ink = name_or_string_text(name);
+  return ink == "Black" || ink == sepdetect_page_name() || (!listed && ink == "All");
 }
 
 bool is_gray_space(const ps_object& space) {

@@ -1,0 +1,39 @@
+// Reading a picture before its device learns of it, on a page that is a plate by the job's own
+// word.
+//
+// Programs save gray scans in colour, too, and only the samples tell that such a one is in the ink
+// of its plate. It then goes on as a picture in gray. As long as the samples are gray, one
+// component of them is held; what has been read when a colour comes is given once more.
+#pragma once
+
+#include <vector>
+
+#include "core/geometry/sample_unpack.h"
+#include "core/images/image_args.h"
+#include "core/images/image_sources.h"
+
+namespace rip {
+
+class SamplesAhead {
+ public:
+  // Turns the record into that of a gray picture, if it is one. Once something has been read, later
+  // calls are for the same picture. False after an error.
+  [[nodiscard]] bool find_gray(ps_stack& stack, image_args& args);
+  // The next row, as the record has it: the bytes of each source, one stretch behind the other.
+  DataRead read_row(uint8_t* row);
+
+ private:
+  bool read(const image_args& args);
+  bool keep_gray();
+
+  SampleLayout layout_;
+  ImageSources sources_;
+  image_unpacker unpacker_;
+  std::vector<PoolArray<uint8_t>> grays_;
+  size_t given_ = 0;          // of these
+  PoolArray<uint8_t> row_;    // the latest
+  bool has_colored_ = false;  // and it has not been given yet
+  bool begun_ = false, gray_ = false;
+};
+
+}  // namespace rip
