@@ -138,6 +138,7 @@ void ve_reset_bbox(VePrim& prim) {
   veWalkPrims(self, [](VePrim& each) {
     each.boxes = {};
     each.real_choked.reset();
+    each.top_twin.reset();
     for (const Owned<VeZone>& zone : each.zones) zone->bounds_changed();
     return !each.members.empty();
   });

@@ -20,6 +20,12 @@ struct VeDl {
 
 enum VeBoxKind { kSimpleBox, kZoneBox, kCroppedBox };
 
+// The highest of those within `reach` that have the colour of a primitive; -1 is none.
+struct VeTopTwin {
+  double reach;
+  int32_t z_order;
+};
+
 // Its coordinates are those of the page: the user space in which it was made.
 struct VePrim {
   VePrimKind kind = VePrimKind::empty;
@@ -38,6 +44,7 @@ struct VePrim {
   bool trapping_candidate = false;
   bool auto_choke = false;
   std::optional<bool> real_choked;
+  std::optional<VeTopTwin> top_twin;
   std::optional<float> density_below;  // of the images that it lies on
   std::optional<bool> is_fine;         // lettering or rules that are filled with an image
 

@@ -92,6 +92,7 @@ void VeBuildAtomicPrimList(VeVp& vp) {
     vp.atoms.push_back(&prim);
     // Its traps depend on its neighbours and on the window, which may be others now.
     prim.real_choked.reset();
+    prim.top_twin.reset();
     if (VeZone* cache = veFindZone(prim, kCachePathZone)) cache->bounds_changed();
   });
   ve().numbered_vp = &vp;

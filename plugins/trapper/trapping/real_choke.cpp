@@ -25,13 +25,20 @@ bool PrimCouldCauseRealChoke(const VePrim& prim) {
 // primitive.
 template <typename Each>
 void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
+  std::optional<Vec<VePrim*>> above;
   for (RipObjectsNear near(veClipCPrim(prim)); VePrim* image = near.next();) {
     if (!PrimCouldCauseRealChoke(*image) || VeGetPrimZorder(*image, viewport) < 0) continue;
     if (!veIsAbove(prim, *image, viewport)) continue;
     const VeSpreadInfo own = VePrimsShouldSpreadAgainst(*image, prim, viewport);
     if (own.from_image_side) each(own);
-    for (VePrim* later : veGrid(viewport).near(prim)) {
-      if (!veIsAbove(*later, prim, viewport)) continue;
+    if (!above) {
+      above = veGrid(viewport).near(prim);
+      std::erase_if(*above, [&](VePrim* later) { return !veIsAbove(*later, prim, viewport); });
+    }
+    // A long line has most of its neighbours far from the image.
+    const GPS_box reached = veReachOfImage(*image);
+    for (VePrim* later : *above) {
+      if (!veClipCPrim(*later).meets(reached)) continue;
       const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*image, *later, viewport);
       if (!info.from_image_side) continue;
       // Lines that cross would each be compared with all others.

@@ -336,6 +336,24 @@ bool is_crossed_often(const VeSpreadInfo& info, VeVp& viewport) {
          kOften;
 }
 
+// Whether the receiver has a twin within `reach` that lies above the image, however far from that.
+// A grid's line has the same answer for thousands of images.
+bool has_twin_above_image(const VeSpreadInfo& info, double reach, VeVp& viewport) {
+  std::optional<VeTopTwin>& known = info.receiver.top_twin;
+  if (!known || known->reach != reach) {
+    known = {reach, -1};
+    for (RipObjectsNear near(veClipCPrim(info.receiver).grown(reach));
+         VePrim* prim = near.next();) {
+      const int32_t z_order = VeGetPrimZorder(*prim, viewport);
+      if (prim != &info.receiver && z_order > known->z_order &&
+          is_twin_of(*prim, info.receiver, info.receiver_colour)) {
+        known->z_order = z_order;
+      }
+    }
+  }
+  return known->z_order > VeGetPrimZorder(info.spreader, viewport);
+}
+
 PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
   const GPS_box box = veClipCPrim(info.receiver).grown(line_width / 2);
@@ -345,11 +363,11 @@ PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
   const double reach = line_width / 2 + (joins ? rip_pixel() : 1);
   PathRef edge = edge_of(info, line_width, viewport);
   Vec<GPS_point> ends = open_ends(*edge);
-  bool has_twins = false;
-  for (RipObjectsNear near(box, info.spreader.object); VePrim* prim = near.next();) {
+  // Of the twins along a grid's line, few come near the image.
+  const GPS_box near_image = GPS_bbox_intersection(box, veReachOfImage(info.spreader));
+  for (RipObjectsNear near(near_image, info.spreader.object); VePrim* prim = near.next();) {
     if (prim == &info.receiver || !veIsAbove(*prim, info.spreader, viewport)) continue;
     if (!is_twin_of(*prim, info.receiver, info.receiver_colour)) continue;
-    has_twins = true;
     const PathRef its_edge = edge_of({info.spreader, *prim}, line_width, viewport);
     VeEdge part(its_edge);
     const VeArea& receiver = veGrid(viewport).area_of(info.receiver);
@@ -359,7 +377,7 @@ PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
     const Vec<GPS_point> its_ends = open_ends(*its_edge);
     ends.insert(ends.end(), its_ends.begin(), its_ends.end());
   }
-  if (!has_twins) return edge;
+  if (!has_twin_above_image(info, line_width / 2, viewport)) return edge;
   if (!joins) return with_round_ends(edge, kEverywhere);
   // Where a twin's edge is only cut off, it is too far away to matter.
   std::ranges::sort(ends, {}, &GPS_point::x);
@@ -371,6 +389,15 @@ PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
 
 double veLineWidthBehind(const VeSpreadInfo& info) {
   return GetSpreadAmount(info) + 2 * rip_pixel();
+}
+
+GPS_box veReachOfImage(VePrim& image) {
+  double widest = 0;
+  for (const int index : {kNormalWidth, kSmallTextWidth, kImageWidth, kBlackWidth}) {
+    widest = std::max(widest, VeGetCurDefaultSpreadWidth(index));
+  }
+  // An edge is known to a few pixels, or to a few steps along an outline.
+  return veClipCPrim(image).grown(2 * widest + 4 + 8 * rip_pixel());
 }
 
 PathRef veGetChokeEdge(const VeSpreadInfo& info, VeVp& viewport) {

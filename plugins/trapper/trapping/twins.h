@@ -40,6 +40,8 @@ double veLineWidthBehind(const VeSpreadInfo& info);
 
 // For a trap that is only painted.
 VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport);
+// What lies beyond has no part in a trap from the image's side.
+GPS_box veReachOfImage(VePrim& image);
 // For one from an image's side, where each twin must give way by itself: the edge that the receiver
 // has with the image, and those that its twins have nearby.
 PathRef veGetChokeEdge(const VeSpreadInfo& info, VeVp& viewport);
