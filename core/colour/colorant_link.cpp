@@ -114,7 +114,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     bool is_light = input_[input].unnamed || (lacking && marks.shaded >> input & 1);
     bool shaded = marks.overprint && (is_shadow || (is_light && !replaces));
     all_blank = all_blank && blank;
-    names_all = names_all && !input_[input].unnamed;
+    names_all = names_all && (replaces || !input_[input].unnamed);
     shades = shades || shaded;
     if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out || shaded) {
       decision.colorants[decision.count++] = colorants_[i];

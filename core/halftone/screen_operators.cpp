@@ -43,12 +43,15 @@ screen_operands screen_of_dictionary(const ps_object& halftone, int ink) {
   return {number(keys[0], 60), number(keys[1], 0), halftone};
 }
 
-// Who sets back what the page setup has laid down asks for no screen.
+// Who sets back what the page setup has laid down asks for no screen. But its angle may also be the
+// one that a job writes, and then as an integer.
 bool sets_back_ground(const halftone_source& source) {
   if (!halftone_is_ground(source.dictionary)) return false;
+  if (!source.inherits) return true;
   const screen_operands given = screen_of_dictionary(source.dictionary, kGray);
   const screen_operands& asked = source.screens[kGray];
-  return !source.inherits || (asked.frequency == given.frequency && asked.angle == given.angle);
+  const bool is_written = operand(1).is(PsType::integer);
+  return !is_written && asked.frequency == given.frequency && asked.angle == given.angle;
 }
 
 bool set_dictionary(halftone_source& source, const ps_object& dictionary, int operands) {

@@ -81,6 +81,7 @@ TEST(StyleScreens, OfTheHouseAreNoPlateOfTheJob) {
   } kCases[] = {
       {"currentscreen setscreen", "(K)", "75.0"},
       {"currenthalftone sethalftone", "(K)", "75.0"},
+      {"currentscreen exch pop 75 exch setscreen", "(M)", "45.0"},
       {"%%PlateColor: Black\n<< /HalftoneType 5 /Default << /HalftoneType 1 /Frequency 100 "
        "/Angle 45 /SpotFunction /Line >> >> sethalftone",
        "(K)", "45.0"},

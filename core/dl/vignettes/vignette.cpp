@@ -120,7 +120,8 @@ bool short_run_qualifies(bool captured) {
   const dl_object& last = *detector.candidates.back().object;
   const bool plain_clip = !detector.states[0]->clip->shapes();
   if (detector.shapes.step_kind() == VignetteStep::ring ||
-      !(captured || (vignette_members_marked() && !detector.colors.has_leap()))) {
+      !(captured || (vignette_members_marked() &&
+                     steps_as_blends_do(step_count(), detector.colors.widest_step())))) {
     return false;
   }
   const bool simple = before.kind != DlKind::fill || last.kind != DlKind::fill;
@@ -177,6 +178,7 @@ bool offer_vignette(const vignette_traits& traits) {
 
 bool complete_record(vignette_record& record) {
   record.members_marked = vignette_members_marked();
+  record.widest_step = detector.colors.widest_step();
   record.on_page = detector.candidates[0].vignette_color.entry && vignette_qualify(false);
   set_flatness_tolerance(detector.flatness);
   return (!is_captured_run() || vignette_make_outlines(detector.shapes, candidates(),
@@ -275,6 +277,9 @@ bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
   }
   ColorRun colors = detector.colors;
   if (!colors.take(color) || !detector.shapes.continues(tolerances)) return false;
+  // What lies below a blend is no part of it. Plates are judged together, when all have come.
+  if (!dl_object_is_captured(*candidate.object) && !steps_as_blends_do(3, colors.widest_step()))
+    return false;
   detector.colors = colors;
   detector.shapes.accept();
   if (detector.shapes.framed() && detector.candidates.size() == 1)

@@ -17,6 +17,22 @@ bool takes_gray(SpaceKind kind) {
   return kind == SpaceKind::device_rgb || kind == SpaceKind::device_cmyk;
 }
 
+// Of a component, or what is more than that.
+float range_of(SpaceKind kind) {
+  switch (kind) {
+    case SpaceKind::device_gray:
+    case SpaceKind::device_rgb:
+    case SpaceKind::device_cmyk:
+    case SpaceKind::separation:
+    case SpaceKind::device_n:
+      return 1;
+    case SpaceKind::indexed:
+      return 255;
+    default:
+      return 100;  // as in Lab
+  }
+}
+
 }  // namespace
 
 void vignette_color::convert_gray(SpaceKind to) {
@@ -77,11 +93,12 @@ PaperEnd ColorRun::vignette_end_reaches_paper() const {
 // Linear while every step is like the one before, geometric while it is by the same factor unlike.
 void ColorRun::note_step(const vignette_color& color) {
   constexpr float kSameStep = 1e-6f, kSameRatio = 1e-3f;
+  const float range = range_of(color.kind);
   bool moves = false, linear = true, geometric = true;
   for (size_t i = 0; i < size_t(color.count); ++i) {
     const float step = color.values[i] - last_.values[i];
     const float before = std::exchange(last_step_[i], step);
-    widest_step_ = std::max(widest_step_, std::abs(step));
+    widest_step_ = std::max(widest_step_, std::abs(step) / range);
     if (std::abs(step) < kSameStep && (steps_ == 0 || std::abs(before) < kSameStep)) continue;
     if (steps_ == 1 && !moves) ratio_ = before / step;
     moves = true;

@@ -32,6 +32,11 @@ struct vignette_color {
 // Where one more step would be bare paper.
 enum class PaperEnd { none, start, end };
 
+// Nobody blends from one colour to another by fewer shapes than this.
+inline bool steps_as_blends_do(size_t shapes, float widest_step) {
+  return widest_step <= (shapes > 2 ? 0.51f : 0.1f);
+}
+
 class ColorRun {
  public:
   void begin(const vignette_color& color);
@@ -45,8 +50,8 @@ class ColorRun {
 
   ColorProgression vignette_color_progression() const { return progression_; }
   PaperEnd vignette_end_reaches_paper() const;
-  // Nobody blends by fewer steps than three from one colour to another.
-  bool has_leap() const { return widest_step_ > 0.4f; }
+  // The most that a component has changed by from one shape to the next; 1 is all of it.
+  float widest_step() const { return widest_step_; }
   bool is_constant_cmyk() const { return last_.count >= 4 && !has_moved_; }
 
  private:

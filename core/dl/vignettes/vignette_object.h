@@ -46,7 +46,8 @@ struct vignette_record {
   // The rest serves recombination.
   vignette_outlines outlines = {};
   bool members_marked = true;  // false: too short to be a blend on the finished page
-  bool on_page = false;        // it is one on a page without plates, too
+  float widest_step = 0;
+  bool on_page = false;  // it is one on a page without plates, too
 };
 
 // Both free whatever they can't hand on. False after an error.

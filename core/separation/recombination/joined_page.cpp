@@ -18,6 +18,7 @@
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
+#include "core/dl/vignettes/vignette_colors.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/gstate_tags.h"
 #include "core/graphics/protected_call.h"
@@ -28,6 +29,7 @@
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
+#include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/inks_below.h"
 #include "core/separation/recombination/joined_pictures.h"
@@ -269,6 +271,8 @@ bool PageConversion::is_whole_vignette(std::span<const joined_object> members) {
   auto differs = [&](const joined_object& member) {
     return member.object->color != members[0].object->color;
   };
+  const bool is_short = std::ssize(members) < vm->user.VignetteMinFills;
+  if (is_short && !steps_as_blends_do(members.size(), blend.record.widest_step)) return false;
   return blend.record.members_marked && unite(bounds, blend.bounds) == bounds &&
          std::ranges::any_of(members, differs);
 }
