@@ -154,6 +154,17 @@ std::string heat_map(int cells) {
          "add exch s s rectfill } for pop } for ";
 }
 
+// A cross-stitch chart made of a photograph: rows that go on like blends, and symbols on
+// them, below a black grid.
+std::string stitches(int count) {
+  return "/N" + str(std::sqrt(count)) +
+         "def /s 490 N div def /cells { 0 1 N 1 sub { /y exch def 0 1 N 1 sub { /x exch def dup "
+         "exec } for } for pop } def { x 7 mul y 3 mul add sin .3 mul .4 add dup .5 mul exch dup 1 "
+         "exch sub 0 setcmykcolor x s mul y s mul s s rectfill } cells { 1 0 0 0 setcmykcolor x s "
+         "mul y s mul s 3 div dup rectfill } cells 0 0 0 1 setcmykcolor .2 setlinewidth 0 1 N { s "
+         "mul dup 0 moveto 0 490 rlineto stroke 0 exch moveto 490 0 rlineto stroke } for ";
+}
+
 // Of a function over a plane, as quadrilaterals from the back to the front.
 std::string surface(int lines) {
   return "/N" + str(lines) +
@@ -227,6 +238,7 @@ void measure_crowds() {
   } crowds[] = {
       {"slices of a colour wheel", wheel, 180},
       {"cells of a heat map", heat_map, 20000},
+      {"stitches of a chart", stitches, 5000},
       {"lines a side of a surface", surface, 56},
       {"dots of a scatter plot", scatter_plot, 4000},
       {"lines of a guilloche", guilloche, 80},
