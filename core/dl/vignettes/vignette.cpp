@@ -178,7 +178,6 @@ bool offer_vignette(const vignette_traits& traits) {
 
 bool complete_record(vignette_record& record) {
   record.members_marked = vignette_members_marked();
-  record.widest_step = detector.colors.widest_step();
   record.on_page = detector.candidates[0].vignette_color.entry && vignette_qualify(false);
   set_flatness_tolerance(detector.flatness);
   return (!is_captured_run() || vignette_make_outlines(detector.shapes, candidates(),

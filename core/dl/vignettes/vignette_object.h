@@ -46,7 +46,6 @@ struct vignette_record {
   // The rest serves recombination.
   vignette_outlines outlines = {};
   bool members_marked = true;  // false: too short to be a blend on the finished page
-  float widest_step = 0;
   bool on_page = false;  // it is one on a page without plates, too
 };
 

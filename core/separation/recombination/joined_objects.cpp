@@ -593,9 +593,7 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
     place = kNoPlace;
   if (place != kNoPlace && held_[place].blend) {
     dl_fill_shape_free(record.outline_trap.edges);
-    vignette_record& joined = blend(held_[place].blend).record;
-    joined.members_marked |= record.members_marked;
-    joined.widest_step = std::max(joined.widest_step, record.widest_step);
+    blend(held_[place].blend).record.members_marked |= record.members_marked;
     return sort_members_in(members, place) ? AddResult::merged : AddResult::no_memory;
   }
   joined_blend own = {record, kNoPixels};

@@ -90,6 +90,8 @@ class PageConversion {
   bool is_whole_vignette(std::span<const joined_object> members);
   bool add_vignette(std::span<joined_object> members);
   bool add_all();
+  bool goes_on_as_blend(std::span<const joined_object> members) const;
+  void judge_blends();
   bool step();
   bool paint_shading(joined_object& joined);
   std::map<std::pair<int, int32_t>, size_t> screens_of_plates() const;
@@ -138,6 +140,42 @@ bool PageConversion::bring_inks_together() {
   objects_ = joined_.all();
   return recombine_settle_second_colors(joined_, together) &&
          (!together || recombine_lend_inks_below(joined_, inks_, managed(kFillColor)));
+}
+
+// What goes on like a blend on one plate, or stays as it is there, may be the stripes of a flag.
+bool PageConversion::goes_on_as_blend(std::span<const joined_object> members) const {
+  constexpr float kSameTint = 0.01f;
+  const auto plates = size_t(inks_.plate_count());
+  float before[kMostPlates], now[kMostPlates], widest = 0;
+  int directions[kMostPlates] = {};
+  PlateSet begun = 0;
+  for (const joined_object& member : members) {
+    if (!dl_object_is_captured(*member.object) || member.object->kind == DlKind::image) return true;
+    const ObjectInks inks(member);
+    tints_of_color(*inks.color, {now, plates});
+    for (PlateSet left = inks.own; left; left &= left - 1) {
+      const auto plate = size_t(std::countr_zero(left));
+      const float step = begun >> plate & 1 ? now[plate] - before[plate] : 0;
+      before[plate] = now[plate];
+      if (std::abs(step) < kSameTint) continue;
+      const int direction = step > 0 ? 1 : -1;
+      if (directions[plate] == -direction) return false;
+      directions[plate] = direction;
+      widest = std::max(widest, std::abs(step));
+    }
+    begun |= inks.own;
+  }
+  return std::ssize(members) >= vm->user.VignetteMinFills ||
+         steps_as_blends_do(members.size(), widest);
+}
+
+void PageConversion::judge_blends() {
+  for (size_t first = 0, end; first < objects_.size(); first = end) {
+    const uint32_t blend = objects_[first].blend;
+    for (end = first + 1; end < objects_.size() && objects_[end].blend == blend;) ++end;
+    if (blend && !goes_on_as_blend(objects_.subspan(first, end - first)))
+      joined_.blend(blend).record.members_marked = false;
+  }
 }
 
 bool PageConversion::step() {
@@ -271,8 +309,6 @@ bool PageConversion::is_whole_vignette(std::span<const joined_object> members) {
   auto differs = [&](const joined_object& member) {
     return member.object->color != members[0].object->color;
   };
-  const bool is_short = std::ssize(members) < vm->user.VignetteMinFills;
-  if (is_short && !steps_as_blends_do(members.size(), blend.record.widest_step)) return false;
   return blend.record.members_marked && unite(bounds, blend.bounds) == bounds &&
          std::ranges::any_of(members, differs);
 }
@@ -381,6 +417,7 @@ bool PageConversion::run() {
   if (parted && !recombine_turn_to_pixels(objects_)) return false;
   if (recombine_joins_pixels) return join_pixels();
   if (!bring_inks_together()) return false;
+  judge_blends();
   std::set<int32_t> screens;
   for (const joined_object& joined : objects_) screens.insert(joined.object->state->screen);
   if (!std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||
