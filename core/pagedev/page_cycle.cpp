@@ -30,6 +30,7 @@
 #include "core/interp/internal_operators.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
+#include "core/interp/operators/bind.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
@@ -357,6 +358,9 @@ bool end_joined_page(bool& output) {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!recombine_end_page_steps(page_range.selected(), copies)) return drop_joined_page(), false;
   RecombinationSuspended hooks_paint_on_it;
+  // The job has gone on to the next page's first mark.
+  std::ranges::fill(current_gstate->colour.overprint, false);
+  color_setup_changed = true;
   if (!op::initgraphics() || !end_page({PageReason::showpage, sys::showpage, copies}, output) ||
       !initgraphics_for_sheet() || (output && !erase_joined_page())) {
     return false;
@@ -534,9 +538,16 @@ bool end_last_page() {
   return return_to_page() && end_vignette_run() && end_deactivated_page(false, true);
 }
 
-void note_setup_procedures() {
+bool note_setup_procedures() {
+  const ps_object* procedures[] = {device_value(sys::BeginPage), device_value(sys::EndPage)};
+  for (const ps_object* procedure : procedures) {
+    // Jobs redefine operators, and pages may end while they do.
+    ps_object bound = procedure ? *procedure : ps_null();
+    if (bound.is_array() && !bind_procedure(bound)) return false;
+  }
   auto body = [](const ps_object* procedure) { return procedure ? procedure->array : nullptr; };
-  setup_procedures = {body(device_value(sys::BeginPage)), body(device_value(sys::EndPage))};
+  setup_procedures = {body(procedures[0]), body(procedures[1])};
+  return true;
 }
 
 void leave_page_device() {

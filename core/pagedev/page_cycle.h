@@ -42,7 +42,7 @@ void begin_sheet();
 
 // Before a job, on the device of its page setup: any other BeginPage and EndPage are the job's own,
 // and what they paint are its marks.
-void note_setup_procedures();
+[[nodiscard]] bool note_setup_procedures();
 // Behind a job, which may have ended on the null device.
 [[nodiscard]] bool return_to_page();
 // The job's page device goes: EndPage is asked for the last time, and may want a sheet that is only

@@ -106,8 +106,8 @@ bool run_page_setup(bool lasting) {
 
 bool lay_ground() {
   clear_stacks_to(0, permanent_dictionaries());
-  note_setup_procedures();
-  return halftone_lay_ground(*current_gstate) && gstate_push(PushKind::save);
+  return note_setup_procedures() && halftone_lay_ground(*current_gstate) &&
+         gstate_push(PushKind::save);
 }
 
 void await_setup() {

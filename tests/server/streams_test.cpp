@@ -595,5 +595,28 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
   }
 }
 
+// A joined page ends where the next one begins, and by then its job has redefined operators.
+TEST(Streams, EachJoinedPageHasWhatThePageSetupStampsOnIt) {
+  Server server;
+  server.set("Devices/DevCSS/TIFF", "/RecombineSeparations true");
+  server.dv.write("PrepFiles/prep",
+                  "%!PS\n<< /PageSize [60 20] /Override 1 /EndPage { exch pop 2 ne dup { gsave "
+                  "0 0 0 1 setcmykcolor 40 5 9 9 rectfill grestore } if } >> setpagedevice");
+  server.set(Server::kProof, "/CSSID 4 /JobPrepFlag true /JobPrepFile (prep)");
+  std::string job = "%!PS-Adobe-3.0\n";
+  for (const char* page : {"1", "2"}) {
+    for (const char* ink : {"Cyan", "Black"}) {
+      job += std::string("%%Page: ") + page + " " + page + "\n%%PlateColor: " + ink +
+             "\nsave /setcmykcolor { pop pop pop 1 exch sub setgray } def "
+             "0.5 setgray 5 5 9 9 rectfill restore showpage\n";
+    }
+  }
+  server.drop("job", job);
+  const std::string said = server.run();
+  const TiffFile first(server.dv / "Output/Proof/1. job00.TIF"),
+      second(server.dv / "Output/Proof/2. job00.TIF");
+  EXPECT_TRUE(first.data() == second.data()) << said;
+}
+
 }  // namespace
 }  // namespace rip
