@@ -49,7 +49,7 @@ constexpr std::string_view kPlateKeys[] = {
 
 // A dictionary may give only some of the entries.
 bool says_the_same(const ps_object& have, const ps_object& wanted, int depth = 0) {
-  constexpr int kDeepest = 2;
+  constexpr int kDeepest = 5;
   auto is_text = [](const ps_object& object) {
     return object.is(PsType::name) || object.is(PsType::string);
   };

@@ -119,6 +119,11 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
   };
   const std::string leave = "\33%-12345X",
                     control = leave + "@PJL JOB NAME=\"a\"\r\n@PJL COMMENT \"a letter\"\r\n";
+  std::string questions, account = control;
+  for (int i = 0; i < 300; ++i) {
+    questions += leave + "@PJL INFO STATUS\r\n" + leave;
+    account += "@PJL COMMENT \"who pays for this, and by how much\"\r\n";
+  }
   const struct {
     std::string before, behind;
     size_t count;  // of the documents that are joined so
@@ -127,6 +132,8 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       {"", "\n\4\4\n", 12},
       {control + "@PJL enter language = ? \r\n", leave + "@PJL EOJ\n" + leave, 10},
       {control + "@PJL ENTER LANGUAGE=?\n", "\4", 10},
+      {questions + control + "@PJL ENTER LANGUAGE=?\n", leave, 10},
+      {account + "@PJL ENTER LANGUAGE=?\n", leave + "@PJL EOJ\n" + leave, 10},
       {leave, "", 10},
       {"\33E", "", 8},
       {"", "", 8},

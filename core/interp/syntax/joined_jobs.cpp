@@ -239,11 +239,22 @@ bool skip_blanks(file_record* file) {
   }
 }
 
-// What a spooler says behind the last document is none.
+// What a spooler says behind the last document is none. Accounts and questions to the printer may
+// be longer than what is known ahead.
 bool leads_to_document(file_record* file) {
-  if (!skip_blanks(file)) return false;
-  const std::string_view next = ahead(file, kLongestControl);
-  return find_document(next).place < next.size();
+  for (bool in_control = false;; in_control = true) {
+    if (!skip_blanks(file)) return false;
+    const std::string_view next = ahead(file, kLongestControl);
+    const size_t place = find_document(next, in_control).place;
+    const bool is_cut = next.size() == kLongestControl && next.size() - place < kAhead;
+    if (is_cut) {
+      const size_t lines = next.rfind('\n') + 1;
+      skip(file, lines > 0 ? std::min(place, lines) : place);
+    } else {
+      if (in_control) skip(file, place);
+      return place < next.size();
+    }
+  }
 }
 
 struct {
@@ -338,6 +349,7 @@ bool ends_before_job(file_record* file, std::string_view goes_on_in, bool is_who
 }
 
 std::string enter_document(file_record* file) {
+  if (file->flags & kFileOfJobs) static_cast<void>(leads_to_document(file));
   if (!file_fill_if_empty(file)) return {};
   DocumentStart start = find_document(held(file));
   skip(file, start.place);

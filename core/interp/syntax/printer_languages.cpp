@@ -84,14 +84,14 @@ std::string_view behind_blanks(std::string_view bytes) {
   return {std::ranges::find_if_not(bytes, is_blank), bytes.end()};
 }
 
-DocumentStart find_document(std::string_view bytes) {
+DocumentStart find_document(std::string_view bytes, bool in_control) {
   DocumentStart start;
   for (;;) {
     const std::string_view rest = behind_blanks(bytes.substr(start.place));
     const size_t at = bytes.size() - rest.size();
     if (rest.starts_with(kLeaveLanguage)) {
       start = {at + kLeaveLanguage.size(), {}};
-    } else if (start.place > 0 && start.language.empty() && !rest.empty() &&
+    } else if ((start.place > 0 || in_control) && start.language.empty() && !rest.empty() &&
                kControl.starts_with(rest.substr(0, kControl.size()))) {  // `bytes` may break off
       const std::string_view line = rest.substr(0, rest.find('\n'));
       start = {std::min(at + line.size() + 1, bytes.size()), entered_language(line)};

@@ -20,8 +20,8 @@ struct DocumentStart {
   std::string language;  // as job control calls it; empty where nobody can tell
 };
 
-// `bytes` may begin with white space.
-DocumentStart find_document(std::string_view bytes);
+// `bytes` may begin with white space. `in_control`: lines of job control have come before them.
+DocumentStart find_document(std::string_view bytes, bool in_control = false);
 
 // White space, and what ends a job or text.
 std::string_view behind_blanks(std::string_view bytes);

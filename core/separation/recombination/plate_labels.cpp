@@ -22,6 +22,10 @@ std::vector<std::string> words_of(std::string_view text) {
   return words;
 }
 
+bool has_digit(std::string_view word) {
+  return word.find_first_of("0123456789") != word.npos;
+}
+
 std::string_view without_parentheses(std::string_view text) {
   const size_t start = std::min(text.find_first_not_of(kAroundWords), text.size());
   return text.substr(start, text.find_last_not_of(kAroundWords) + 1 - start);
@@ -68,7 +72,11 @@ bool are_alike(const PlateLabel& one, const PlateLabel& other) {
 }  // namespace
 
 PlateLabel::PlateLabel(std::string_view label, std::string_view ink) : folio(words_of(label)) {
-  for (const std::string& word : words_of(ink)) has_ink |= std::erase(folio, word) > 0;
+  for (const std::string& word : words_of(ink)) {
+    // An ink may be called by the page's number.
+    if (has_digit(word) && std::ranges::count_if(folio, has_digit) == 1) continue;
+    has_ink |= std::erase(folio, word) > 0;
+  }
 }
 
 void PlateLabels::add(const DocumentPages& pages, std::string_view ink) {
