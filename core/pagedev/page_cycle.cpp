@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "core/colour/color_chain.h"
+#include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/tones/inverted_transfer.h"
 #include "core/devices/monitor_output.h"
@@ -352,16 +353,27 @@ bool erase_joined_page() {
   return done;
 }
 
+// The job has gone on to the next page's first mark, and has set what that needs.
+bool use_tones_of_setup() {
+  std::ranges::fill(current_gstate->colour.overprint, false);
+  color_setup_changed = true;
+  color_settings* settings = color_settings_for_change(*current_gstate);
+  if (!settings) return false;
+  std::ranges::fill(settings->transfer, tone_setting{});
+  const gstate_record* state = saved_gstate;
+  while (state && !halftone_of(*state).source.of_setup) state = state->next;
+  if (state) settings->halftone = state->colour.settings->halftone;
+  return true;
+}
+
 // `output`: what EndPage has said.
 bool end_joined_page(bool& output) {
   int32_t copies;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!recombine_end_page_steps(page_range.selected(), copies)) return drop_joined_page(), false;
   RecombinationSuspended hooks_paint_on_it;
-  // The job has gone on to the next page's first mark.
-  std::ranges::fill(current_gstate->colour.overprint, false);
-  color_setup_changed = true;
-  if (!op::initgraphics() || !end_page({PageReason::showpage, sys::showpage, copies}, output) ||
+  if (!op::initgraphics() || !use_tones_of_setup() ||
+      !end_page({PageReason::showpage, sys::showpage, copies}, output) ||
       !initgraphics_for_sheet() || (output && !erase_joined_page())) {
     return false;
   }
