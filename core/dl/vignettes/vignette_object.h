@@ -46,7 +46,7 @@ struct vignette_record {
   // The rest serves recombination.
   vignette_outlines outlines = {};
   bool members_marked = true;  // false: too short to be a blend on the finished page
-  bool on_page = false;  // it is one on a page without plates, too
+  bool on_page = false;        // it is one on a page without plates, too
 };
 
 // Both free whatever they can't hand on. False after an error.
