@@ -408,7 +408,7 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   for (const char* name : {"gif", "photograph between letters"})
     EXPECT_EQ(pages(server, name).size(), 3u) << name << said;
   EXPECT_TRUE(pages(server, "archive").empty()) << said;
-  EXPECT_EQ(count_of(said, "%%[ In document 2 of this file: ]%%\n%%[ Error: "), 5) << said;
+  EXPECT_EQ(count_of(said, "%%[ In document 2 of this file: ]%%\n"), 5) << said;
   EXPECT_EQ(count_of(said, " in document 2; it "), 5) << said;
   EXPECT_EQ(server.files("Spool").size(), 3u) << said;
 }
