@@ -41,7 +41,7 @@ void begin_sheet();
 [[nodiscard]] bool page_cycle_init();
 
 // Before a job, on the device of its page setup: any other BeginPage and EndPage are the job's own,
-// and what they paint are its marks.
+// and what they paint are its marks. Those of the page setup keep to the operators that they know.
 [[nodiscard]] bool note_setup_procedures();
 // Behind a job, which may have ended on the null device.
 [[nodiscard]] bool return_to_page();

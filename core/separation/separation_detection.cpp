@@ -29,8 +29,6 @@ struct Marks {
   std::string mistaken_for;     // the ink that gray was screened as until colour came
 };
 
-constexpr std::string_view kProcessInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
-
 // Texts, since a restore may take the names away.
 std::string pending_name, page_name;
 Marks marks;
@@ -110,8 +108,8 @@ std::string_view sepdetect_ink_of_screen() {
   }
   const double own = screen.job_angle;
   const double angle = screen_angle_normalise(has_older_angle(own) ? 90 - own : own);
-  for (size_t i = 0; i < std::size(kProcessInks); ++i) {
-    if (system_params.detected_angles[i] == angle) return kProcessInks[i];
+  for (size_t i = 0; i < kProcessPlates.size(); ++i) {
+    if (system_params.detected_angles[i] == angle) return kProcessPlates[i];
   }
   return {};
 }
@@ -208,7 +206,7 @@ std::string_view sepdetect_method_name() {
 std::string_view sepdetect_named_plate(const colorant_set& page) {
   const bool is_plate = system_params.DetectSeparation && may_give_one_plate(page) &&
                         page.model == ProcessModel::cmyk && !marks.colored &&
-                        std::ranges::count(kProcessInks, page_name) > 0;
+                        std::ranges::count(kProcessPlates, page_name) > 0;
   return is_plate ? std::string_view(page_name) : std::string_view();
 }
 

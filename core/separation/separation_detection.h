@@ -5,12 +5,15 @@
 // a screen whose angle is that of a process ink.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string_view>
 
 namespace rip {
 
 struct colorant_set;
+
+constexpr std::array<std::string_view, 4> kProcessPlates = {"Cyan", "Magenta", "Yellow", "Black"};
 
 // 0 while no colour could tell anything new. Otherwise each colour that is painted has to be noted
 // once for each value that this takes.

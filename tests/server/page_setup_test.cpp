@@ -65,9 +65,7 @@ TEST(PageSetup, GivesAPlateForEachInk) {
   const std::string kPlate = "\n0 0 9 9 rectfill showpage\n";
   std::string yes = "/ColorantList [ ";
   for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
-    yes += std::string("<< /ColorantName (") + ink +
-           ") /PrintColorant 1 /ColorantAngle 45.0 /ColorantInkType (Normal) /ColorantFlags 1 "
-           "/Presence 0 >> ";
+    yes += Server::ink_row(ink, 1, "45.0");
   }
   yes += "] ";
   const struct {

@@ -69,12 +69,10 @@ TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
 
 // Its black lies at the angle by which a job's magenta is known.
 TEST(StyleScreens, OfTheHouseAreNoPlateOfTheJob) {
-  std::string house = "/OverrideScreenAngles false /ColorantList [ ";
-  for (const char* ink : {"(Cyan) /ColorantAngle 15.0", "(Magenta) /ColorantAngle 45.0",
-                          "(Yellow) /ColorantAngle 0.0", "(Black) /ColorantAngle 75.0"}) {
-    house += std::string("<< /ColorantName ") + ink +
-             " /PrintColorant 2 /ColorantInkType (Normal) /ColorantFlags 1 /Presence 0 >> ";
-  }
+  const std::string house =
+      "/OverrideScreenAngles false /ColorantList [ " + Server::ink_row("Cyan", 2, "15.0") +
+      Server::ink_row("Magenta", 2, "45.0") + Server::ink_row("Yellow", 2, "0.0") +
+      Server::ink_row("Black", 2, "75.0");
   const std::string tint = " 0.5 setgray 0 0 9 9 rectfill ";
   const struct {
     std::string job, ink, angle;

@@ -56,6 +56,13 @@ class Server {
     if (process_) stop(SIGKILL);
   }
 
+  // The row of a process ink in a separation style. `printed`: 1 always, 2 unless it is blank.
+  static std::string ink_row(const std::string& name, int printed, const std::string& angle) {
+    return "<< /ColorantName (" + name + ") /PrintColorant " + std::to_string(printed) +
+           " /ColorantAngle " + angle +
+           " /ColorantInkType (Normal) /ColorantFlags 1 /Presence 0 >> ";
+  }
+
   // Settings that have other values for these keys, wherever they stand.
   static std::string changed(const std::string& settings, const std::string& keys_and_values) {
     FwCfgNode root = parsed(settings);

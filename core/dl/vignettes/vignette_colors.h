@@ -32,7 +32,8 @@ struct vignette_color {
 // Where one more step would be bare paper.
 enum class PaperEnd { none, start, end };
 
-// Nobody blends from one colour to another by fewer shapes than this.
+// Whether so many shapes may be a blend, by the most that a component changes from one to the next.
+// A few flat colours are a flag or a badge.
 inline bool steps_as_blends_do(size_t shapes, float widest_step) {
   return widest_step <= (shapes > 2 ? 0.51f : 0.1f);
 }

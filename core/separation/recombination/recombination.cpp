@@ -147,10 +147,8 @@ bool is_neutral(const color_chain_head& head, int color_type) {
 
 constexpr std::string_view kPerhapsBlack = "Gray";
 
-constexpr std::array<std::string_view, 4> kProcessInks = {"Cyan", "Magenta", "Yellow", "Black"};
-
 bool is_process_name(std::string_view name) {
-  return std::ranges::count(kProcessInks, name) > 0;
+  return std::ranges::count(kProcessPlates, name) > 0;
 }
 
 bool has_plate(std::string_view name) {
@@ -175,7 +173,8 @@ std::optional<plate_ink> mapped_ink(const colorant_set& set, const std::string& 
   plate_ink ink;
   for (int32_t other : mapped) {
     const std::string_view other_name = colorant_name(set, other);
-    const auto process = size_t(std::ranges::find(kProcessInks, other_name) - kProcessInks.begin());
+    const auto process =
+        size_t(std::ranges::find(kProcessPlates, other_name) - kProcessPlates.begin());
     if (process < ink.cmyk.size()) {
       ink.cmyk[process] = 1;
     } else if (has_inks && page_colorant(set, other_name) >= 0) {
