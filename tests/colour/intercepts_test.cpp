@@ -282,6 +282,11 @@ TEST_F(Intercepts, spotColoursAreLookedUpByName) {
         cmyk)
         << program;
   }
+  // Beside colours of the setup half a tone of black is as light as it is there.
+  const std::string half_black =
+      " >> intercept [/DeviceN [/Black /Night] /DeviceCMYK {0 0}] setcolorspace 0.5 0 setcolor";
+  EXPECT_EQ(ink("Gray", "<< /NamedColor [/Looks]" + half_black), (Ink{136}));
+  EXPECT_EQ(ink("Gray", "<< /NamedColor [/Looks] /DeviceCMYKOther dull" + half_black), (Ink{105}));
   run("<< /NamedColor [/Book] >> intercept "
       "/answer { /TsnNamedColor << /NClookupColor 4 -1 roll >> /ProcSet defineresource pop } def");
   EXPECT_EQ(error_of("{ pop pop false } answer /Gold spot"), "undefined");
@@ -307,7 +312,19 @@ TEST_F(Intercepts, platesHaveProcessEquivalents) {
   process_color color;
   run_and_keep("[[1 1 1 1 (Rust) 1] [0 0.5 1 0 (Gold) 1]]");
   recombine_note_custom_colors(operand(0), "Gold", color);
+  pop_operands(1);
   EXPECT_EQ(asked("Gold", color), std::pair(Cmyk{0, 0.5f, 1, 0}, process_color::job_array));
+  // A look in Lab comes out of the colour setup as on composite pages.
+  const std::string book =
+      "/Proof << /ColorSpace lab /Colors << /Rose [70 9 3] >> >> /NamedColor defineresource pop "
+      "/Recombine [/Proof] /NamedColorOrder defineresource pop "
+      "<< /NamedColor [/Proof] /DeviceCMYKOther dull >> intercept ";
+  const Ink composite = ink("RGB", book + "/Rose spot");
+  run(book);
+  const Cmyk rose = asked("Rose").first;
+  std::string separated;
+  for (float share : rose) separated += std::to_string(share) + " ";
+  EXPECT_EQ(ink("RGB", book + separated + "setcmykcolor"), composite) << separated;
 }
 
 }  // namespace
