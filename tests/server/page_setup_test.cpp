@@ -83,6 +83,8 @@ TEST(PageSetup, GivesAPlateForEachInk) {
        {"(C)", "(Gray)"}},
       {"/PreserveMono false", "%%PlateColor: Cyan" + kPlate, {"(K)"}},
       {"", "%%PlateColor: Cyan" + kPlate, {"1. job (C)"}},
+      {"", "%%PlateColor: (Process Cyan)" + kPlate, {"1. job (C)"}},
+      {"", "%%PlateColor: CYAN" + kPlate, {"1. job (C)"}},
       {"", "%%PlateColor: Gray" + kPlate, {"1. job (Gray)"}},
       {"",
        "%%PlateColor: Cyan" + kPlate + "%%PlateColor: Yellow" + kPlate,
