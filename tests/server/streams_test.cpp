@@ -116,6 +116,9 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       {"plot 2", "HPGL2", "\33%-1BIN;SP1;PU0,0;PD900,400;PU;SP0;\33%0A\33E"},
       {"list", "", "\33@List\r\n\f"},
       {"list 2", "", "\33@Another\r\n\f"},
+      {"tagged", "", "\1M%!PS\n5 5 20 50 rectfill showpage\n"},
+      {"tagged 2", "", "\1M%!PS\n5 5 20 60 rectfill showpage quit\n"},
+      {"list 3", "", "\33@One more\r\n\f"},
   };
   const std::string leave = "\33%-12345X",
                     control = leave + "@PJL JOB NAME=\"a\"\r\n@PJL COMMENT \"a letter\"\r\n";
@@ -124,12 +127,18 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
     questions += leave + "@PJL INFO STATUS\r\n" + leave;
     account += "@PJL COMMENT \"who pays for this, and by how much\"\r\n";
   }
+  const std::string block(512, '\0'), blocks(70000, '\0');
   const struct {
     std::string before, behind;
     size_t count;  // of the documents that are joined so
   } ways[] = {
-      {"", "\4", 12},
-      {"", "\n\4\4\n", 12},
+      {"", "\4", 15},
+      {"", "\n\4\4\n", 15},
+      {"", "\32\4\32", 15},
+      {"", "\4" + block.substr(0, 62), 15},
+      {"", block + "\4" + blocks, 15},
+      {"", std::string(9000, '\4') + std::string(99, ' '), 15},
+      {control + "@PJL ENTER LANGUAGE=?\n", leave + blocks, 10},
       {control + "@PJL enter language = ? \r\n", leave + "@PJL EOJ\n" + leave, 10},
       {control + "@PJL ENTER LANGUAGE=?\n", "\4", 10},
       {questions + control + "@PJL ENTER LANGUAGE=?\n", leave, 10},
@@ -152,6 +161,11 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
   }
   const std::string cut = documents[3].text + "\33*r1A\33*b9999W\1";
   server.drop("cut", cut + leave + documents[0].text + "\4" + cut + "\4" + documents[5].text);
+  // Only its job control tells the language of this one.
+  const std::string text = "@PJL ENTER LANGUAGE=PCL\nA\33*c90a70b0P" + leave;
+  server.drop("text", control + text);
+  server.drop("text behind others",
+              documents[0].text + leave + blocks + control + text + account + text);
   const std::string said = server.run();
   std::vector<Bytes> wanted;
   for (const auto& document : documents) {
@@ -166,6 +180,9 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
   }
   EXPECT_TRUE(pages(server, "cut") ==
               std::vector<Bytes>({wanted[3], wanted[0], wanted[3], wanted[5]}))
+      << said;
+  const Bytes alone = pages(server, "text").at(0);
+  EXPECT_TRUE(pages(server, "text behind others") == std::vector<Bytes>({wanted[0], alone, alone}))
       << said;
   EXPECT_EQ(server.files("Spool").size(), 1u) << "it has failed\n" << said;
 }

@@ -16,6 +16,9 @@ class TaggedBinaryDecoder : public FilterCodec {
       int byte = file_getc(source);
       if (byte == kFileEnd || byte == kEndsJob) {
         run.ended = true;
+        // Where the whole job is in this form, that ends with it.
+        if (byte == kEndsJob && !(source->flags & kFileOfJob))
+          static_cast<void>(job_ends(source, false));
         return byte == kFileEnd ? source_ended(source, PsError::none) : PsError::none;
       }
       if (byte == kMark) {

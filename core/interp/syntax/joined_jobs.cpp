@@ -32,6 +32,50 @@ std::string_view ahead(file_record* file, size_t size = kAhead) {
   return held(file).substr(0, size);
 }
 
+// Padding that a spooler has put behind a document, to the end of a block on its disk or tape. Each
+// of its bytes may be one that ends a job.
+struct {
+  int64_t first = 0, end = 0;  // in the job's file
+  size_t before = 0;  // how much of the text stands before it; what comes behind it follows
+  std::string text;
+} padding;
+
+void find_padding_end(file_record* file, int64_t place, size_t before, size_t size) {
+  std::string_view rest = behind_blanks(held(file).substr(before));
+  padding = {place, place + int64_t(held(file).size() - rest.size()), before,
+             std::string(held(file).substr(0, before))};
+  const bool is_held = rest.size() >= size;
+  while (rest.size() < size && file->methods->set_position(file, padding.end)) {
+    static_cast<void>(file_fill_if_empty(file));
+    rest = behind_blanks(held(file));
+    if (rest.size() == held(file).size()) break;
+    padding.end += int64_t(held(file).size() - rest.size());
+  }
+  padding.text += rest.substr(0, size);
+  if (!is_held && file->methods->set_position(file, place)) static_cast<void>(ahead(file));
+}
+
+// The same from a byte that may end a job, and of long padding only its first byte. It holds until
+// the file is read on. A printer's reset stays with what is right behind it: it begins a job, too.
+std::string_view ahead_of_job(file_record* file, size_t size = kAhead) {
+  constexpr size_t kTellsLanguage = 32;
+  const std::string_view next = ahead(file, size);
+  const bool leaves = next.starts_with(kLeaveLanguage);
+  const size_t mark = leaves ? kLeaveLanguage.size() : 1;
+  int64_t place = 0;
+  if (next.size() < size || !(leaves || next[0] == kEndsJob) ||
+      behind_blanks(next.substr(mark)).size() >= kTellsLanguage ||
+      !file->methods->position(file, &place)) {
+    return next;
+  }
+  if (place < padding.first || place >= padding.end) {
+    find_padding_end(file, place, mark + 1, size);
+  } else {
+    padding.text.replace(0, std::exchange(padding.before, mark + 1), next.substr(0, mark + 1));
+  }
+  return padding.text;
+}
+
 bool has_class(int byte, int classes) {
   return character_classes[static_cast<uint8_t>(byte)] & classes;
 }
@@ -63,7 +107,7 @@ bool leaves_for_job(std::string_view next) {
 }
 
 bool leads_to_text(std::string_view next) {
-  const std::string_view text = next.substr(1, next.find(char{kEndsJob}, 1) - 1);
+  const std::string_view job = behind_blanks(next), text = job.substr(0, job.find(char{kEndsJob}));
   return text.size() >= kShortestText && std::ranges::all_of(text, is_text);
 }
 
@@ -152,6 +196,11 @@ bool begins_in_text(std::string_view next) {
                              [](char c) { return is_text(c) || c == kEscape; });
 }
 
+// Blocks are filled up with these, and programs of old systems end their texts with the second.
+bool fills_up(int byte) {
+  return byte == 0 || byte == 26;
+}
+
 enum class Passed { text, data, packed_data };
 
 // Tells them by the latest bytes. Texts in any language have hardly a control character, packed
@@ -159,23 +208,31 @@ enum class Passed { text, data, packed_data };
 class PassedBytes {
  public:
   void add(char c) {
+    if (fills_up(c)) {
+      ++padding_;
+      return;
+    }
     const bool is_control = uint8_t(c) < ' ' && c != '\f' && !is_text(c);
-    is_ascii_ = is_ascii_ && is_text(c);
-    text_ = is_text(c) ? text_ + 1 : 0;
+    is_ascii_ = is_ascii_ && padding_ == 0 && is_text(c);
+    text_ = !is_text(c) ? 0 : padding_ == 0 ? text_ + 1 : 1;
+    strange_ += kControl * std::min(std::exchange(padding_, 0), kPacked);
     strange_ = std::clamp(strange_ + (is_control ? kControl : -1), 0, 2 * kPacked);
     if (text_ >= kTrailer) strange_ = std::min(strange_, kPacked - 1);
   }
   Passed before(std::string_view next) const {
-    if (is_ascii_ || (strange_ < kControl && begins_in_text(next))) return Passed::text;
-    return strange_ < kPacked ? Passed::data : Passed::packed_data;
+    if ((is_ascii_ && padding_ == 0) || (strange_ < kControl && begins_in_text(next)))
+      return Passed::text;
+    return are_packed() ? Passed::packed_data : Passed::data;
   }
+  bool are_packed() const { return strange_ >= kPacked; }
 
  private:
   static constexpr int32_t kControl = 16, kPacked = 256, kTrailer = 8;
 
   bool is_ascii_ = true;
   int32_t strange_ = 0;
-  int32_t text_ = 0;  // how many bytes of it came last
+  int32_t text_ = 0;     // how many bytes of it came last
+  int32_t padding_ = 0;  // behind those, which counts once something else follows
 };
 
 // The rest of a program may be its data, though text is none.
@@ -184,7 +241,8 @@ bool ends_rest(std::string_view next, Rest rest, bool starts_line, Passed passed
   if (next[0] == '%') return rest == Rest::broken_off && begins_program(next);
   if (passed == Passed::packed_data && is_chance(next)) return false;
   if (next[0] == kEscape) return (starts_line || in_text) && leads_to_job(next, false);
-  return leads_to_job(next, in_text) || (starts_line && leads_to_text(next));
+  return leads_to_job(next, in_text) ||
+         (starts_line && passed != Passed::packed_data && leads_to_text(next));
 }
 
 int32_t& open_documents(file_record* file) {
@@ -239,19 +297,23 @@ bool skip_blanks(file_record* file) {
   }
 }
 
+// What job control says of the next document, where that has been passed.
+std::string passed_language;
+
 // What a spooler says behind the last document is none. Accounts and questions to the printer may
 // be longer than what is known ahead.
 bool leads_to_document(file_record* file) {
   for (bool in_control = false;; in_control = true) {
     if (!skip_blanks(file)) return false;
     const std::string_view next = ahead(file, kLongestControl);
-    const size_t place = find_document(next, in_control).place;
+    const auto [place, language] = find_document(next, in_control);
     const bool is_cut = next.size() == kLongestControl && next.size() - place < kAhead;
     if (is_cut) {
       const size_t lines = next.rfind('\n') + 1;
       skip(file, lines > 0 ? std::min(place, lines) : place);
     } else {
       if (in_control) skip(file, place);
+      passed_language = in_control ? language : "";
       return place < next.size();
     }
   }
@@ -272,6 +334,7 @@ int32_t number_in_file = 0, stream_number = 0;
 void note_job_file(file_record* file) {
   if (!(file->flags & kFileReal) || !file_is_seekable(file)) return;
   file->flags |= kFileOfJobs;
+  padding = {};
   if (file->count > 0) static_cast<void>(show_job(file));
   open_documents(file) = 0;
   static_cast<void>(skip_blanks(file));
@@ -281,7 +344,7 @@ bool job_ends(file_record* file, bool in_comment) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);
   if (file->flags & kFileEof) return true;
-  const std::string_view next = ahead(file);
+  const std::string_view next = ahead_of_job(file);
   const bool ends = leaves_for_job(next) || cuts_figure(file, next) ||
                     (open_documents(file) == 0 && !is_placed(next) && ends_here(next, in_comment));
   if (ends) {
@@ -295,7 +358,7 @@ bool job_ends(file_record* file, bool in_comment) {
 bool job_breaks_off(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);
-  if (has_lost_end(file, ahead(file))) {
+  if (has_lost_end(file, ahead_of_job(file))) {
     file->flags |= kFileEof;
     return true;
   }
@@ -342,7 +405,7 @@ const uint8_t* find_job_end(const uint8_t* first, const uint8_t* last) {
 bool ends_before_job(file_record* file, std::string_view goes_on_in, bool is_whole) {
   if (!(file->flags & kFileOfJobs) || !may_end_job(*file->pointer)) return false;
   const bool leaves = ahead(file).starts_with(kLeaveLanguage);
-  const std::string_view next = ahead(file, leaves ? kLongestControl : kAhead);
+  const std::string_view next = ahead_of_job(file, leaves ? kLongestControl : kAhead);
   const bool ends = is_whole ? leads_to_other(next, goes_on_in) : leaves || leads_to_letter(next);
   if (ends) file->flags |= kFileEof;
   return ends;
@@ -353,6 +416,7 @@ std::string enter_document(file_record* file) {
   if (!file_fill_if_empty(file)) return {};
   DocumentStart start = find_document(held(file));
   skip(file, start.place);
+  if (!passed_language.empty()) start.language = std::exchange(passed_language, {});
   const bool is_printers =
       start.language != language::kPostScript && start.language != language::kNone;
   return is_printers ? std::move(start.language) : "";
@@ -377,7 +441,9 @@ void note_document(file_record* file, std::string_view comment) {
 void skip_to_job_end(file_record* file, Rest rest) {
   PassedBytes passed;
   bool starts_line = true;
-  for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
+  for (int byte; (byte = file_getc(file)) >= 0;
+       starts_line = has_class(byte, kLineEnd) ||
+                     (starts_line && fills_up(byte) && !passed.are_packed())) {
     const bool is_comment = byte == '%' && starts_line;
     if (!is_comment && !may_end_job(byte)) {
       passed.add(char(byte));
@@ -385,7 +451,7 @@ void skip_to_job_end(file_record* file, Rest rest) {
       continue;
     }
     file_ungetc(file);
-    const std::string_view next = ahead(file);
+    const std::string_view next = ahead_of_job(file);
     if (leaves_for_job(next) || (byte == kEndsJob && cuts_figure(file, next)) ||
         (open_documents(file) == 0 && ends_rest(next, rest, starts_line, passed.before(next)))) {
       file->flags |= kFileEof;
@@ -428,6 +494,7 @@ bool next_job_is_on(const device_entry* device) {
 
 bool open_next_job(ps_object& file) {
   file = ps_null();
+  passed_language.clear();
   const auto next = std::exchange(next_job, {});
   const int32_t number = std::exchange(number_in_file, 0) + 1;
   ++stream_number;
@@ -438,6 +505,7 @@ bool open_next_job(ps_object& file) {
     return record->methods->last_error(record);
   if (!next.at_end) {
     record->flags |= kFileOfJobs;
+    padding = {};
     open_documents(record) = next.open_documents;
     figure_line = kNoLine;
     skip_to_job_end(record, Rest::broken_off);
