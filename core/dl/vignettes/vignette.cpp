@@ -30,6 +30,8 @@ namespace {
 // What is held back can't be painted to make room, so a longer blend becomes several.
 constexpr size_t kLongestRun = 8192;
 constexpr int kPixelGap = 3;
+// From which share of its length on the side that a step goes along makes a tile.
+constexpr double kTile = 0.9;
 
 struct Detector {
   GrowingArray<vignette_candidate, 64> candidates;
@@ -108,9 +110,18 @@ size_t step_count() {
   return detector.candidates.size() - detector.shapes.framed();
 }
 
+// Strips lie side by side with their long sides. What doesn't are the squares of a chart.
+bool are_tiles() {
+  if (detector.shapes.step_kind() != VignetteStep::move) return false;
+  const ps_point step = detector.shapes.centre_step();
+  const ps_point size = box_size(detector.shapes.last().outer.box);
+  return std::abs(step.x) > std::abs(step.y) ? size.x > kTile * size.y : size.y > kTile * size.x;
+}
+
 // A few upright rectangles side by side are more likely a table.
 bool vignette_members_marked() {
-  return int64_t(step_count()) >= vm->user.VignetteMinFills || detector.states[0]->clip->shapes() ||
+  return (int64_t(step_count()) >= vm->user.VignetteMinFills && !are_tiles()) ||
+         detector.states[0]->clip->shapes() ||
          detector.shapes.kind() != FigureKind::upright_rectangle;
 }
 
@@ -132,8 +143,8 @@ bool short_run_qualifies(bool captured) {
 bool vignette_qualify(bool captured) {
   if (step_count() < 2 || detector.shapes.drifted()) return false;
   if (int64_t(step_count()) < vm->user.VignetteMinFills) return short_run_qualifies(captured);
-  return captured ||
-         detector.candidates[0].object->color != detector.candidates.back().object->color;
+  return captured || (vignette_members_marked() && detector.candidates[0].object->color !=
+                                                       detector.candidates.back().object->color);
 }
 
 VignetteShape vignette_shape_class() {
