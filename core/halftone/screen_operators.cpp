@@ -11,6 +11,7 @@
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {
@@ -54,12 +55,18 @@ bool sets_back_ground(const halftone_source& source) {
   return !is_written && asked.frequency == given.frequency && asked.angle == given.angle;
 }
 
+bool set_halftone(const halftone_source& source, int operands) {
+  if (!set_halftone_core(source, operands)) return false;
+  sepdetect_note_screen();
+  return true;
+}
+
 bool set_dictionary(halftone_source& source, const ps_object& dictionary, int operands) {
   if (!readable(dictionary)) return raise_error(PsError::invalidaccess);
   source.kind = HalftoneKind::dictionary;
   source.dictionary = dictionary;
   source.of_setup = sets_back_ground(source);
-  return set_halftone_core(source, operands);
+  return set_halftone(source, operands);
 }
 
 // One screen for all inks, or four.
@@ -77,7 +84,7 @@ bool set_screens(int count) {
     }
     dictionaries += operand(depth).is(PsType::dict);
   }
-  if (dictionaries == 0) return set_halftone_core(source, 3 * count);
+  if (dictionaries == 0) return set_halftone(source, 3 * count);
   // A dictionary in place of the spot function is what currentscreen gave for a halftone.
   if (dictionaries < kInkCount) return raise_error(PsError::typecheck);
   source.inherits = true;

@@ -32,6 +32,11 @@ struct Marks {
 // Texts, since a restore may take the names away.
 std::string pending_name, page_name;
 Marks marks;
+// What the screens stand for that the job has set on the page.
+struct SetScreens {
+  std::string_view last_ink;
+  bool differ = false;
+} set_screens;
 // What screens and chains were told last: the ink of gray, empty for black, and whether the job has
 // named it.
 std::string gray_ink;
@@ -114,6 +119,21 @@ std::string_view sepdetect_ink_of_screen() {
   return {};
 }
 
+void sepdetect_note_screen() {
+  const std::string_view ink = sepdetect_ink_of_screen();
+  if (suspensions || ink.empty()) return;
+  set_screens.differ |= !set_screens.last_ink.empty() && set_screens.last_ink != ink;
+  set_screens.last_ink = ink;
+}
+
+std::string_view sepdetect_last_ink_of_screens() {
+  return set_screens.last_ink.empty() ? sepdetect_ink_of_screen() : set_screens.last_ink;
+}
+
+bool sepdetect_screens_differ() {
+  return set_screens.differ;
+}
+
 void sepdetect_note_separation_name(std::string_view name) {
   page_name = pending_name = name;
   follow();
@@ -147,10 +167,12 @@ void sepdetect_forget_marks() {
 
 void sepdetect_reset_page() {
   page_name = pending_name;
+  set_screens = {};
   sepdetect_forget_marks();
 }
 
 void separation_detection_reset() {
+  set_screens = {};
   sepdetect_note_separation_name({});
 }
 

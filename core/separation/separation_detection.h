@@ -29,6 +29,9 @@ void sepdetect_note_setcolor();
 // Gray, under the current screen.
 void sepdetect_note_paint(bool tint);
 
+// The job has set a screen.
+void sepdetect_note_screen();
+
 // ---- the page cycle
 
 // The name holds for the page in progress still, but not for the next.
@@ -83,6 +86,10 @@ std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view
 int32_t sepdetect_plate_of_gray(const colorant_set& page);
 // The ink that the angle of the current screen stands for, if it is the job's; else empty.
 std::string_view sepdetect_ink_of_screen();
+// The last one that a screen set on this page has stood for, though a restore may have taken that.
+std::string_view sepdetect_last_ink_of_screens();
+// Screens set on this page stand for several.
+bool sepdetect_screens_differ();
 // Says so, if the page had been screened as another ink when it turned out to be composite.
 void report_aborted_autoseparation();
 

@@ -79,6 +79,10 @@ PlateLabel::PlateLabel(std::string_view label, std::string_view ink) : folio(wor
   }
 }
 
+bool plate_labels_share_folio(const PlateLabel& one, const PlateLabel& other) {
+  return are_alike(one, other) && std::ranges::any_of(one.folio, has_digit);
+}
+
 void PlateLabels::add(const DocumentPages& pages, std::string_view ink) {
   PlateLabel label(pages.label(), ink);
   if (label.folio.empty()) return;

@@ -23,6 +23,9 @@ struct PlateLabel {
   bool has_ink = false;
 };
 
+// Whether both have the folio of one page, and not only what stands where there is none.
+bool plate_labels_share_folio(const PlateLabel& one, const PlateLabel& other);
+
 class PlateLabels {
  public:
   // Of each plate that the job begins.

@@ -60,8 +60,11 @@ struct HeldPage {
   bool open = false;       // the last plate has not had its showpage
   bool composite = false;  // it has no plates
   bool marked = false;
-  bool tells_ink = false;   // the last plate does
-  bool has_colors = false;  // of placed pictures, which tell nothing about the page
+  bool tells_ink = false;            // the last plate does
+  std::string_view screen_ink = {};  // what its screen stands for, even if a restore has taken that
+  bool in_doubt = false;             // its screens stand for several inks
+  bool keeps_ink = false;            // it is a plate even if it is the page's only one
+  bool has_colors = false;           // of placed pictures, which tell nothing about the page
   bool negative = false;
   int32_t copies = 0;
   bool complete = false;         // it needs no plates beside those that the job has
@@ -77,6 +80,7 @@ struct Habits {
   int32_t document = 0;
   // Of these the first came before the second on a page.
   std::set<std::pair<std::string, std::string>> order;
+  int32_t screened = -1;  // this document has plates that only their screens tell
 } habits;
 PlateLabels plate_labels;
 // It has whole pages, and not one plate.
@@ -108,9 +112,9 @@ bool is_gray_space(const ps_object& space) {
          (inks && parts && space.length > 1 && is_ink_of_plate(space.array[1]));
 }
 
-bool page_tells_ink() {
+bool page_tells_ink(std::string_view screen_ink = sepdetect_ink_of_screen()) {
   const std::string_view name = sepdetect_page_name();
-  return name.empty() ? !sepdetect_ink_of_screen().empty() : name != kCompositePage;
+  return name.empty() ? !screen_ink.empty() : name != kCompositePage;
 }
 
 // Layout programs pass through what they don't understand in pictures that they place on a plate,
@@ -253,13 +257,43 @@ void note_order() {
   }
 }
 
-bool open_plate(bool colored) {
-  const bool tells_ink = page_tells_ink();
+bool has_screened_plates() {
+  return habits.screened == document_pages.document();
+}
+
+// Gray pages have screens, too, and pictures on them have others. But two side by side with one
+// folio and the screens of different inks are plates, and so are all that follow in their document.
+void find_screened_plates(std::string_view ink) {
+  if (page.plates.empty() || !sepdetect_page_name().empty() || ink.empty() ||
+      page.screen_ink.empty() || page.screen_ink == ink || page.in_doubt ||
+      sepdetect_screens_differ()) {
+    return;
+  }
+  const Plate& last = page.plates.back();
+  if (last.named || last.document != document_pages.document() ||
+      !plate_labels_share_folio(last.label, PlateLabel(document_pages.label(), ink))) {
+    return;
+  }
+  habits.screened = last.document;
+  if (!page.tells_ink) recombine_reset();  // a bare plate, taken for a page
+}
+
+// `bare`: the plate is shown without a mark, and its screen may be gone.
+bool open_plate(bool colored, bool bare) {
+  const std::string_view last_ink =
+      bare ? sepdetect_last_ink_of_screens() : sepdetect_ink_of_screen();
+  if (!colored) find_screened_plates(last_ink);
+  const std::string_view ink = bare && has_screened_plates() ? last_ink : sepdetect_ink_of_screen();
+  const bool in_doubt = sepdetect_screens_differ();
+  const bool tells_ink = page_tells_ink(ink);
   const bool named = !sepdetect_page_name().empty();
-  std::string name(named ? sepdetect_page_name() : colored ? "" : sepdetect_ink_of_screen());
+  std::string name(named ? sepdetect_page_name() : colored ? "" : ink);
   if (name.empty() || name == kCompositePage || name == "All" || name == "None") name = "Black";
   const PlateLabel label(document_pages.label(), name);
   plate_labels.note(document_pages, named ? name : "");
+  // A page whose neighbour has its folio may be of a document that calls all its pages the same.
+  const bool has_own_folio =
+      !page.plates.empty() && !plate_labels_share_folio(page.plates.back().label, label);
   // A page without a name is no plate of those that have names, and what tells no ink is by itself.
   auto told_otherwise = [&] {
     return named != page.plates.back().named || tells_ink != page.tells_ink;
@@ -303,6 +337,9 @@ bool open_plate(bool colored) {
   look_up_spots(page.plates.back());
   recombine_keep_plate();
   page.tells_ink = tells_ink;
+  page.screen_ink = last_ink;
+  page.in_doubt = in_doubt;
+  page.keeps_ink = has_own_folio;
   page.marked = false;
   return page.open = true;
 }
@@ -364,6 +401,11 @@ bool settle_inks() {
   return true;
 }
 
+// The only plate so far, which no name gives an ink.
+bool has_shown_gray() {
+  return recombine_has_separations() && objects->undecided() && !page.plates[0].named;
+}
+
 bool forget_order_after_job(int level) {
   if (level <= kServerLevel) {
     habits = {};
@@ -406,8 +448,9 @@ bool recombine_prepare_paint(int color_type) {
   if (pattern && !recombine_allows_pattern()) return false;
   const bool has_color = head && !is_neutral(*head, color_type);
   const bool colored = has_color && (pattern || !has_own_black(*head));
-  if (!page.open && !open_plate(colored)) return false;
+  if (!page.open && !open_plate(colored, false)) return false;
   page.has_colors |= has_color;
+  if (objects->undecided()) page.in_doubt |= sepdetect_ink_of_screen() != page.plates[0].name;
   if (colored && objects->undecided()) return recombine_go_on_without_plates();
   // A character may be waiting, too, and then there is what is new.
   return objects->make_room(vignette_run_length() + 1 + size_t(announced_objects)) ||
@@ -424,7 +467,7 @@ bool recombine_allows_pattern() {
       return true;
   } else if (!page_tells_ink() ||
              (sepdetect_page_name().empty() && sepdetect_ink_of_screen() == "Black" &&
-              (page.plates.empty() || recombine_found_gray_page()))) {
+              (page.plates.empty() || has_shown_gray()))) {
     return true;
   }
   monitor_printf("%%%%[Error: setpattern disabled while recombining - Aborting page]%%%%\n");
@@ -514,7 +557,7 @@ bool recombine_go_on_without_plates() {
 }
 
 bool recombine_found_gray_page() {
-  return recombine_has_separations() && objects->undecided() && !page.plates[0].named;
+  return has_shown_gray() && !page.keeps_ink;
 }
 
 bool recombine_plate_is_open() {
@@ -526,9 +569,12 @@ bool recombine_plate_is_marked() {
 }
 
 bool recombine_end_plate(int32_t copies) {
-  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false)))
+  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false, true)))
     return false;
   page.open = false;
+  page.in_doubt |= page.has_colors || sepdetect_screens_differ();
+  page.keeps_ink &=
+      has_screened_plates() && page.marked && !page.in_doubt && page.plates.back().name != "Black";
   page.copies = copies;
   page.complete = sepdetect_keeps_to_plates(page_colorants(*current_gstate));
   return find_equivalent(page.plates.size() - 1);

@@ -101,7 +101,7 @@ bool recombine_can_go_on_without_plates();
 // From here on nothing is intercepted on it. False after an error; the page is incomplete then.
 [[nodiscard]] bool recombine_go_on_without_plates();
 // All that has been shown of the page is gray that no name gives an ink. It is no plate if none
-// follows, whatever its screen.
+// follows, whatever its screen, unless the document has shown that its screens tell inks.
 bool recombine_found_gray_page();
 // The plate in progress has been painted on, ...
 bool recombine_plate_is_open();
