@@ -116,8 +116,8 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       {"plot 2", "HPGL2", "\33%-1BIN;SP1;PU0,0;PD900,400;PU;SP0;\33%0A\33E"},
       {"list", "", "\33@List\r\n\f"},
       {"list 2", "", "\33@Another\r\n\f"},
-      {"tagged", "", "\1M%!PS\n5 5 20 50 rectfill showpage\n"},
-      {"tagged 2", "", "\1M%!PS\n5 5 20 60 rectfill showpage quit\n"},
+      {"tagged", "", "\1M%!PS\n5 5 20 60 rectfill showpage quit\n"},
+      {"tagged 2", "", "\1M%!PS\n5 5 20 50 rectfill showpage\n"},
       {"list 3", "", "\33@One more\r\n\f"},
   };
   const std::string leave = "\33%-12345X",
@@ -128,6 +128,8 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
     account += "@PJL COMMENT \"who pays for this, and by how much\"\r\n";
   }
   const std::string block(512, '\0'), blocks(70000, '\0');
+  std::string lines;
+  for (int i = 0; i < 100; ++i) lines += "\r\n";
   const struct {
     std::string before, behind;
     size_t count;  // of the documents that are joined so
@@ -137,6 +139,7 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       {"", "\32\4\32", 15},
       {"", "\4" + block.substr(0, 62), 15},
       {"", block + "\4" + blocks, 15},
+      {"", "\4" + lines, 15},
       {"", std::string(9000, '\4') + std::string(99, ' '), 15},
       {control + "@PJL ENTER LANGUAGE=?\n", leave + blocks, 10},
       {control + "@PJL enter language = ? \r\n", leave + "@PJL EOJ\n" + leave, 10},
@@ -144,6 +147,7 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       {questions + control + "@PJL ENTER LANGUAGE=?\n", leave, 10},
       {account + "@PJL ENTER LANGUAGE=?\n", leave + "@PJL EOJ\n" + leave, 10},
       {leave, "", 10},
+      {"", leave + lines, 10},
       {"\33E", "", 8},
       {"", "", 8},
   };
@@ -166,6 +170,9 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
   server.drop("text", control + text);
   server.drop("text behind others",
               documents[0].text + leave + blocks + control + text + account + text);
+  server.drop("tagged behind blanks",
+              "\n" + documents[12].text + "\4" + control + "@PJL ENTER LANGUAGE=POSTSCRIPT\n\n" +
+                  documents[13].text + "\4" + leave + block.substr(0, 2) + documents[12].text);
   const std::string said = server.run();
   std::vector<Bytes> wanted;
   for (const auto& document : documents) {
@@ -184,7 +191,37 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
   const Bytes alone = pages(server, "text").at(0);
   EXPECT_TRUE(pages(server, "text behind others") == std::vector<Bytes>({wanted[0], alone, alone}))
       << said;
+  EXPECT_TRUE(pages(server, "tagged behind blanks") ==
+              std::vector<Bytes>({wanted[12], wanted[13], wanted[12]}))
+      << said;
   EXPECT_EQ(server.files("Spool").size(), 1u) << "it has failed\n" << said;
+}
+
+// White is zero bytes, as padding is, and what ends a document may stand before it.
+TEST(Streams, ALetterWhosePictureEndsInWhiteIsWhole) {
+  using namespace std::string_literals;
+  const std::string white(90, '\0'), program = "%!PS-Adobe-3.0\n5 5 20 20 rectfill showpage\n";
+  const std::pair<std::string, std::string> letters[] = {
+      {"row", "\33E\33*c90a90b0P\33*r1A\33*b92W\xff\4" + white},
+      {"short row", "\33E\33*c90a50b0P\33*r1A\33*b12W\xff\4" + white.substr(0, 10)},
+      {"dots", "\33@Dots\r\n\33K\x5c\0\xff\4"s + white},
+      {"width", "\33@Width\r\n\33*\x27\0\4"s + std::string(3072, '\0')},
+      {"packed", "\33@Packed\r\n\33.\1\x14\x14\1\xa0\0\xed\4"s},
+      {"feed", "\33@Feed\33J\4"},
+  };
+  Server server;
+  server.drop("program", program);
+  for (const auto& [name, letter] : letters) {
+    server.drop(name, letter + "\r\n\f");
+    server.drop(name + " in a stream", letter + "\r\n\f\4" + program);
+  }
+  const std::string said = server.run();
+  for (const auto& [name, letter] : letters) {
+    std::vector<Bytes> wanted = pages(server, name);
+    ASSERT_EQ(wanted.size(), 1u) << name << said;
+    wanted.push_back(pages(server, "program").at(0));
+    EXPECT_TRUE(pages(server, name + " in a stream") == wanted) << name << said;
+  }
 }
 
 TEST(Streams, WhatAProgramLeavesUnreadIsNoOther) {

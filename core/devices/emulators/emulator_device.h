@@ -1,9 +1,10 @@
 // An emulator as a device type. `Language` has the constants kProlog, kEnd, kHandle and
 // kTakesInstall, and two methods that answer false for a fault of the input: `translate`, which
 // goes on until the bytes are used up or the text is full, and `finish`, for the end of the input.
-// That may come where `is_between_commands`: other jobs can follow in the same file, but for those
-// in the language kGoesOnIn, which belong to this one.
-// What has been written up to a fault is whole tokens, and is delivered before the error.
+// That may come where no bytes are `left_in_command`: other jobs can follow in the same file, but
+// for those in the language kGoesOnIn, which belong to this one. Of a command without a count any
+// number is left. What has been written up to a fault is whole tokens, and is delivered before the
+// error.
 #pragma once
 
 #include <algorithm>
@@ -92,7 +93,7 @@ class EmulatorDevice {
   void translate_buffer(filter_channel* channel, TranslatedText& text) {
     file_record* source = underlying_file(channel->record);
     if (!source || !file_fill_if_empty(source) ||
-        ends_before_job(source, Language::kGoesOnIn, language_.is_between_commands()))
+        ends_before_job(source, Language::kGoesOnIn, language_.left_in_command()))
       return end_input(channel, text);
     const uint8_t* first = source->pointer;
     PrinterBytes input = {first, find_job_end(first + 1, first + source->count)};

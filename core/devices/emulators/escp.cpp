@@ -70,8 +70,24 @@ class Escp {
     return true;
   }
 
-  bool is_between_commands() const {
-    return state_ == State::text || state_ == State::job_line_start;
+  uint32_t left_in_command() const {
+    switch (state_) {
+      case State::text:
+      case State::job_line_start:
+        return 0;
+      case State::refused:
+        return UINT32_MAX;
+      case State::passing:
+      case State::print_data:
+      case State::dots:
+      case State::nine_pin_dots:
+        return left_ + packed_left_;
+      case State::run_counter:
+      case State::repeated_byte:
+        return 1 + packed_left_;
+      default:
+        return 2;  // any byte may be a parameter, but none has a letter right behind it
+    }
   }
 
   bool finish(TranslatedText& text) {

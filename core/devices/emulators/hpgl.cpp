@@ -38,9 +38,11 @@ class Hpgl {
     return true;
   }
 
-  bool is_between_commands() const {
-    return state_ == State::between_commands || (state_ == State::parameters && !in_quotes_) ||
-           (state_ == State::other_language && !pcl_.in_data()) || state_ == State::to_escape;
+  uint32_t left_in_command() const {
+    if (state_ == State::other_language) return pcl_.data_left();
+    const bool is_between = state_ == State::between_commands || state_ == State::to_escape ||
+                            (state_ == State::parameters && !in_quotes_);
+    return is_between ? 0 : UINT32_MAX;
   }
 
   bool finish(TranslatedText& text) {

@@ -11,6 +11,7 @@ namespace rip {
 
 class PassedPcl {
  public:
+  uint32_t data_left() const { return static_cast<uint32_t>(data_left_); }
   bool in_data() const { return data_left_ > 0; }
   bool in_picture() const { return in_data() && parameter_ == '*' && group_ == 'b'; }
   bool in_command() const { return in_data() || step_ >= Step::group; }

@@ -83,7 +83,7 @@ class Pcl {
   }
 
   // Nothing but data holds what ends a document: behind it a command has lost its rest.
-  bool is_between_commands() const { return state_ != State::data || !again_.empty(); }
+  uint32_t left_in_command() const { return state_ == State::data && again_.empty() ? left_ : 0; }
 
   bool finish(TranslatedText& text) {
     if (state_ == State::job_line_start) give_back_job_prefix(text);

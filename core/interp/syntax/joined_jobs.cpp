@@ -76,6 +76,15 @@ std::string_view ahead_of_job(file_record* file, size_t size = kAhead) {
   return padding.text;
 }
 
+// How far off the next document is. Of long padding `next` has only the first byte.
+int64_t bytes_to_job(file_record* file, std::string_view next) {
+  int64_t place = 0;
+  if (next.data() == padding.text.data() && file->methods->position(file, &place))
+    return padding.end - place;
+  const size_t mark = next.starts_with(kLeaveLanguage) ? kLeaveLanguage.size() : 0;
+  return int64_t(next.size() - behind_blanks(next.substr(mark)).size());
+}
+
 bool has_class(int byte, int classes) {
   return character_classes[static_cast<uint8_t>(byte)] & classes;
 }
@@ -97,7 +106,7 @@ bool leads_to_job(std::string_view next, bool in_text = true) {
   const DocumentStart start = find_document(next);
   if (in_text || start.place > 0) return start.place == next.size() || !start.language.empty();
   if (start.language == language::kPostScript)
-    return job.starts_with("%!PS") || is_line_end(job, 2);
+    return job.starts_with("%!PS") || job.starts_with("\1M%!") || is_line_end(job, 2);
   return job.starts_with("\033E\033") || job.starts_with("\033@\033");
 }
 
@@ -402,11 +411,14 @@ const uint8_t* find_job_end(const uint8_t* first, const uint8_t* last) {
   });
 }
 
-bool ends_before_job(file_record* file, std::string_view goes_on_in, bool is_whole) {
+bool ends_before_job(file_record* file, std::string_view goes_on_in, uint32_t left) {
   if (!(file->flags & kFileOfJobs) || !may_end_job(*file->pointer)) return false;
   const bool leaves = ahead(file).starts_with(kLeaveLanguage);
   const std::string_view next = ahead_of_job(file, leaves ? kLongestControl : kAhead);
-  const bool ends = is_whole ? leads_to_other(next, goes_on_in) : leaves || leads_to_letter(next);
+  const int64_t before = bytes_to_job(file, next);
+  // Many blank lines would be pages to who goes on.
+  const bool ends = left == 0 ? leads_to_other(next, before < kTellsJob ? goes_on_in : "")
+                              : leaves || (before < left && leads_to_letter(next));
   if (ends) file->flags |= kFileEof;
   return ends;
 }
@@ -419,6 +431,10 @@ std::string enter_document(file_record* file) {
   if (!passed_language.empty()) start.language = std::exchange(passed_language, {});
   const bool is_printers =
       start.language != language::kPostScript && start.language != language::kNone;
+  // By its first bytes a program is known to be in tagged binary form.
+  const std::string_view program = behind_blanks(held(file));
+  if (!is_printers && find_document(program).language == language::kPostScript)
+    skip(file, held(file).size() - program.size());
   return is_printers ? std::move(start.language) : "";
 }
 

@@ -54,9 +54,10 @@ class TakingData {
 };
 
 // For what reads the job in another language: whether it stands where that ends and a job begins
-// that doesn't go on with what this one has loaded, as those in the language `goes_on_in` do. Where
-// a command is not whole, only that language's end counts. The file counts as read to its end then.
-[[nodiscard]] bool ends_before_job(file_record* file, std::string_view goes_on_in, bool is_whole);
+// that doesn't go on with what this one has loaded, as those in the language `goes_on_in` do.
+// Within a command that takes `left` more bytes only that language's end counts, or a letter that
+// begins among them. The file counts as read to its end then.
+[[nodiscard]] bool ends_before_job(file_record* file, std::string_view goes_on_in, uint32_t left);
 // The first of these bytes that is worth that question.
 const uint8_t* find_job_end(const uint8_t* first, const uint8_t* last);
 // For who opens the job: goes past what a spooler has put before it, and answers the language,

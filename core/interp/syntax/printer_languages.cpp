@@ -103,7 +103,7 @@ DocumentStart find_document(std::string_view bytes, bool in_control) {
     } else if (rest.starts_with(kReset) && behind_blanks(rest.substr(2)).starts_with("%!")) {
       start.place = at + kReset.size();
     } else {
-      if (rest.empty() || (start.place > 0 && rest.starts_with("%!"))) start.place = at;
+      if (rest.empty()) start.place = at;
       if (start.language.empty()) start.language = language_of(rest);
       return start;
     }
