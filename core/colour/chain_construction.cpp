@@ -85,6 +85,7 @@ class Builder {
   bool from_plates(bool& managed);
 
   DeviceLinkRequest end() const;
+  SpaceKind kind() const { return kind_; }
 
   SpaceKind base_kind = SpaceKind::none;
   bool intercepted = false, named_color = false, makes_spots = false;
@@ -223,7 +224,7 @@ bool Builder::to_device_space(SpaceKind to) {
   while (!space_is_device(kind_)) {
     if (!leave_special_space()) return false;
   }
-  return kind_ == to || convert(to);
+  return to == SpaceKind::none || kind_ == to || convert(to);
 }
 
 // ---------------------------------------------------------------- CIE-based spaces
@@ -637,9 +638,12 @@ bool color_chain_construct(const gstate_record& gstate, const color_chain_head& 
          (!builder.intercepted || construct_overprint_chain(gstate, head, chain));
 }
 
-bool color_links_construct(const gstate_record& gstate, const color_chain_head& head, SpaceKind to,
+bool color_links_construct(const gstate_record& gstate, const color_chain_head& head, SpaceKind& to,
                            color_link_ptr& first) {
-  return Builder(gstate, head, first, Way::to_device).to_device_space(to);
+  Builder builder(gstate, head, first, Way::to_device);
+  if (!builder.to_device_space(to)) return false;
+  to = builder.kind();
+  return true;
 }
 
 }  // namespace rip

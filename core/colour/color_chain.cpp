@@ -106,7 +106,8 @@ bool find_gray_kind(gstate_record& gstate, const color_chain_head& head, color_c
   const int count = head.ncomps;
   const std::span<const float> gray = {count == 4 ? kGrayInk : kGray, size_t(count)};
   float light[3];
-  if (!color_convert(gstate, head.space, gray, SpaceKind::device_rgb, light)) return false;
+  SpaceKind to = SpaceKind::device_rgb;
+  if (!color_convert(gstate, head.space, gray, to, light)) return false;
   const auto [least, most] = std::minmax({light[0], light[1], light[2]});
   if (most - least <= kNearly) chain.gray_kind = device_space_of(count);
   return true;
@@ -567,7 +568,7 @@ bool color_chain_convert_block(color_chain& chain, const float* values, uint16_t
 namespace {
 
 bool convert_to_device(const gstate_record& gstate, const color_chain_head& head,
-                       const float* given, SpaceKind to, float* values) {
+                       const float* given, SpaceKind& to, float* values) {
   ColorInTransit color(given, head.ncomps, {});
   color_link_ptr first;
   if (!color_links_construct(gstate, head, to, first) || !color.pass(first.get())) return false;
@@ -615,7 +616,7 @@ bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKin
 }
 
 bool color_convert(gstate_record& gstate, const ps_object& space, std::span<const float> color,
-                   SpaceKind to, float* values) {
+                   SpaceKind& to, float* values) {
   color_chain_head head;
   int components;
   if (!color_space_lookup(space, head.kind, components)) return false;

@@ -110,9 +110,10 @@ bool color_chain_is_complex(const color_chain& chain);
 [[nodiscard]] bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKind to,
                                                float* values);
 
-// The same for any colour of a space.
+// The same for any colour of a space. `to` may be none, and then becomes the device space that the
+// colour comes to first.
 [[nodiscard]] bool color_convert(gstate_record& gstate, const ps_object& space,
-                                 std::span<const float> color, SpaceKind to, float* values);
+                                 std::span<const float> color, SpaceKind& to, float* values);
 
 // Whether the page is a plate by the job's own word: then all that is gray is in its ink, however
 // it is stored.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -60,27 +61,54 @@ std::string name_of_plate(const colorant_set& set, std::string_view ink) {
   return std::string(mapped.size() == 1 ? colorant_name(set, mapped[0]) : ink);
 }
 
+// An ink that is not printed now still decides how the others are trapped.
+void note_ink_without_plate(colorant_set& page, std::string_view plate) {
+  const int32_t index = colorant_set_lookup_index(page, plate);
+  if (index < 0 || !trapping_is_active() ||
+      std::ranges::count(page.produced, index, &produced_colorant::index) ||
+      std::ranges::count(page.without_plate, index, &produced_colorant::index)) {
+    return;
+  }
+  page.without_plate.push_back(standard_colorant(page, index));
+}
+
+// Whatever black the page setup makes of it: an ink looks the same in all.
+std::array<float, 4> inks_of_light(const float* rgb) {
+  const float c = 1 - rgb[0], m = 1 - rgb[1], y = 1 - rgb[2], k = std::min({c, m, y});
+  return {c - k, m - k, y - k, k};
+}
+
+// Of sRGB, which is what colours that say how they look become on the way.
+double density_of_light(const float* rgb) {
+  const auto linear = [](double part) {
+    return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+  };
+  return -std::log10(0.2126 * linear(rgb[0]) + 0.7152 * linear(rgb[1]) + 0.0722 * linear(rgb[2]));
+}
+
 bool learn_look(const ps_object& space, const std::vector<std::string>& inks, size_t ink) {
   if (!current_gstate->colorants) return true;
   colorant_set& page = *current_gstate->colorants;
   const std::string plate = name_of_plate(page, inks[ink]);
-  if (const int32_t index = colorant_set_lookup_index(page, plate);
-      index >= 0 && trapping_is_active() &&
-      !std::ranges::count(page.produced, index, &produced_colorant::index) &&
-      !std::ranges::count(page.without_plate, index, &produced_colorant::index)) {
-    page.without_plate.push_back(standard_colorant(page, index));
-  }
+  note_ink_without_plate(page, plate);
   const auto lacks = [&](auto& colorant) { return lacks_look(colorant, plate); };
   if (std::ranges::none_of(page.produced, lacks) && std::ranges::none_of(page.without_plate, lacks))
     return true;
   std::vector<float> tints(inks.size());
   tints[ink] = 1;
-  std::array<float, 4> cmyk;
-  if (!color_convert(*current_gstate, space, tints, SpaceKind::device_cmyk, cmyk.data())) {
-    return false;
+  SpaceKind device = SpaceKind::none;
+  std::array<float, 4> look;
+  if (!color_convert(*current_gstate, space, tints, device, look.data())) return false;
+  double density = 0;  // of its inks, unless light tells more
+  if (device == SpaceKind::device_rgb) {
+    density = density_of_light(look.data());
+    look = inks_of_light(look.data());
+  } else if (device == SpaceKind::device_gray) {
+    look = {0, 0, 0, 1 - look[0]};
   }
   // The tint transform may have set another device.
-  if (current_gstate->colorants) colorants_learn_look(*current_gstate->colorants, plate, cmyk);
+  if (current_gstate->colorants)
+    colorants_learn_look(*current_gstate->colorants, inks[ink], look, density);
   return true;
 }
 
@@ -121,15 +149,17 @@ bool take_back(colorant_set& set, const std::function<bool(const produced_colora
 
 }  // namespace
 
-void colorants_learn_look(colorant_set& set, std::string_view ink,
-                          const std::array<float, 4>& cmyk) {
+void colorants_learn_look(colorant_set& set, std::string_view ink, const std::array<float, 4>& cmyk,
+                          double least_density) {
+  const std::string plate = name_of_plate(set, ink);
+  note_ink_without_plate(set, plate);
   for (auto* colorants : {&set.produced, &set.without_plate}) {
     for (produced_colorant& colorant : *colorants) {
-      if (!lacks_look(colorant, ink)) continue;
+      if (!lacks_look(colorant, plate)) continue;
       std::ranges::copy(cmyk, colorant.cmyk);
       for (size_t i = 0; i < 3; ++i) colorant.srgb[i] = 1 - std::min(1.0f, cmyk[i] + cmyk[3]);
       colorant.look_learned = true;
-      set_density_of_look(set, colorant);
+      set_density_of_look(set, colorant, least_density);
     }
   }
 }

@@ -14,9 +14,10 @@ struct colorant_set;
 // Before a separated page is painted in the colour type's colour. May run its tint transform.
 [[nodiscard]] bool colorants_follow_paint(int color_type);
 
-// What a spot ink is in process inks, for a plate that nobody has told of yet.
-void colorants_learn_look(colorant_set& set, std::string_view ink,
-                          const std::array<float, 4>& cmyk);
+// What a spot ink is in process inks, when nobody has told yet. It is that of the one ink that it
+// is printed in, whether this has a plate or only traps on those of others.
+void colorants_learn_look(colorant_set& set, std::string_view ink, const std::array<float, 4>& cmyk,
+                          double least_density = 0);
 
 // Gives plates to those of the inks that have none: to all of them, or to none when the device adds
 // none or has no room. False after an error.

@@ -413,7 +413,7 @@ produced_colorant standard_colorant(const colorant_set& set, int32_t colorant) {
   return plate;
 }
 
-void set_density_of_look(const colorant_set& set, produced_colorant& colorant) {
+void set_density_of_look(const colorant_set& set, produced_colorant& colorant, double least) {
   constexpr double kDensities[] = {0.61, 0.76, 0.16, 1.70}, kLightest = 0.1;  // white is one, too
   const auto ink = set.inks.find(colorant.name);
   const bool is_told = ink != set.inks.end() && ink->second.neutral_density;
@@ -422,7 +422,7 @@ void set_density_of_look(const colorant_set& set, produced_colorant& colorant) {
   for (size_t i = 0; i < 4; ++i) {
     density -= std::log10(1 - colorant.cmyk[i] * (1 - std::pow(10, -kDensities[i])));
   }
-  colorant.neutral_density = float(std::clamp(density, kLightest, kDensities[3]));
+  colorant.neutral_density = float(std::clamp(std::max(density, least), kLightest, kDensities[3]));
 }
 
 bool colorant_is_background(const colorant_set& set, int32_t colorant) {

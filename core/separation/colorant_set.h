@@ -188,8 +188,9 @@ std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
                                                       std::string_view name);
 // A plate for the colorant, with the look that its name tells.
 produced_colorant standard_colorant(const colorant_set& set, int32_t colorant);
-// A spot colour is as dark as it looks, unless the job says otherwise.
-void set_density_of_look(const colorant_set& set, produced_colorant& colorant);
+// A spot colour is as dark as it looks, unless the job says otherwise: as dark as its equivalent in
+// process inks, and at least `least`. Pure green light, for one, is brighter than any green ink.
+void set_density_of_look(const colorant_set& set, produced_colorant& colorant, double least = 0);
 bool colorant_is_background(const colorant_set& set, int32_t colorant);
 // The colorant that stands in for this one, which mostly is the same.
 int32_t colorant_painted_as(const colorant_set& set, int32_t colorant);

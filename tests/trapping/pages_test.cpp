@@ -383,11 +383,13 @@ TEST_F(Trapping, SpotColoursAreAsDarkAsTheyLook) {
     const std::string composite = bar("Navy", navy, "0 19") + bar("Light", light, "6 13"),
                       renamed = "<< /Pale [ /Light ] >> setcolorantmapping " +
                                 bar("Navy", navy, "0 19") + bar("Pale", light, "6 13"),
-                      joined = plate("Navy", navy, "0 19 bar 1 setgray 6 13 bar") +
-                               plate("Light", light, "6 13 bar") +
-                               "<< /Preseparation null >> setpagedevice";
-    for (const std::string& art : {composite, renamed, joined}) {
-      page(device + (art == joined ? "/Preseparation << >>" : ""), "<< >> all " + art);
+                      end = "<< /Preseparation null >> setpagedevice",
+                      ground = plate("Navy", navy, "0 19 bar 1 setgray 6 13 bar"),
+                      joined = ground + plate("Light", light, "6 13 bar") + end,
+                      joined_renamed = "<< /Pale [ /Light ] >> setcolorantmapping " + ground +
+                                       plate("Pale", light, "6 13 bar") + end;
+    for (const std::string& art : {composite, renamed, joined, joined_renamed}) {
+      page(device + (art.ends_with(end) ? "/Preseparation << >>" : ""), "<< >> all " + art);
       ASSERT_GE(kept_pages.size(), 6u) << art;
       for (int x = 2; x < 18; ++x) {
         EXPECT_EQ(kept_pages[4].pixel(x, 16)[0] != 0, x < 6 || x > 13) << art << " at " << x;
@@ -404,13 +406,25 @@ TEST_F(Trapping, APlateThatIsLeftOutIsTrappedAgainstAllTheSame) {
   EXPECT_EQ(kept_pages[0].pixel(4, 16)[0], 255);
   EXPECT_EQ(kept_pages[0].pixel(3, 16)[0], 0);
   // White lettering, for instance, on tins that are white already.
-  page(
+  const std::string device =
       "/Trapping true /ProcessColorModel /DeviceCMYK /Separations true /SeparationColorNames "
-      "[ /Red /Light ] /SeparationOrder [ /Red ]",
-      "<< >> all [ /Separation /Red /DeviceCMYK { pop 0 .8 .8 0 } ] setcolorspace 0 19 bar "
-      "[ /Separation /Light /DeviceCMYK { pop 0 0 0 0 } ] setcolorspace 6 13 bar");
-  ASSERT_EQ(kept_pages.size(), 1u);
-  for (int x = 2; x < 18; ++x) EXPECT_EQ(kept_pages[0].pixel(x, 16)[0] != 0, x < 6 || x > 13) << x;
+      "[ /Red /Light ] /SeparationOrder [ /Red ]";
+  const std::pair<std::string, std::string> kJobs[] = {
+      {"",
+       "[ /Separation /Red /DeviceCMYK { pop 0 .8 .8 0 } ] setcolorspace 0 19 bar "
+       "[ /Separation /Light /DeviceCMYK { pop 0 0 0 0 } ] setcolorspace 6 13 bar"},
+      {"/Preseparation << >>",
+       "/spots [[0 .8 .8 0 (Red) 0] [0 0 0 0 (Light) 0]] def "
+       "<< /Separation /Red >> setsystemparams 0 setgray 0 19 bar 1 setgray 6 13 bar showpage "
+       "<< /Separation /Light >> setsystemparams 0 setgray 6 13 bar showpage "
+       "<< /Preseparation null >> setpagedevice"},
+  };
+  for (const auto& [joins, job] : kJobs) {
+    page(device + joins, "<< >> all " + job);
+    ASSERT_GE(kept_pages.size(), 1u) << job;
+    for (int x = 2; x < 18; ++x)
+      EXPECT_EQ(kept_pages[0].pixel(x, 16)[0] != 0, x < 6 || x > 13) << job << " at " << x;
+  }
 }
 
 TEST_F(Trapping, APageThatStaysIsTrappedAfresh) {

@@ -347,11 +347,10 @@ bool open_plate(bool colored, bool bare) {
 // Asked at the plate's end, while the job's definitions are there, and at the page's.
 bool find_equivalent(size_t number) {
   Plate plate = page.plates[number];
-  if (plate.mapped) return true;
   look_up_spots(plate);
-  const bool stays = stays_a_plate(plate);
+  const bool stays = plate.mapped || stays_a_plate(plate);
   DisplayListUse page_stays;
-  if (stays && plate.name != kPerhapsBlack) {
+  if (stays && (plate.mapped || plate.name != kPerhapsBlack)) {
     job_tells_equivalent(plate.name, plate.equivalent);
   } else if (!process_equivalent(plate.name, plate.equivalent)) {
     return false;
