@@ -587,20 +587,23 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
 
 // Small letters are plates, capitals the inks of a composite page, and a bar ends a document. Every
 // page has a mark for each ink at a place of its own. In labels F is the folio, I the ink, and N
-// counts plates; without one only the figures on the plates tell of pages.
+// counts plates; without one only the figures on the plates tell of pages. Behind the first
+// document process inks are called so.
 TEST(Streams, JoinedPlatesStayOnTheirPages) {
   const auto file = [](std::string_view documents, std::string_view label, bool separated) {
-    const std::map<char, std::pair<std::string, std::string>> inks = {{'c', {"Cyan", "1 0 0 0"}},
-                                                                      {'m', {"Magenta", "0 1 0 0"}},
-                                                                      {'y', {"Yellow", "0 0 1 0"}},
-                                                                      {'k', {"Black", "0 0 0 1"}}};
+    const std::map<char, std::pair<std::string, std::string>> inks = {
+        {'c', {"Cyan", "1 0 0 0"}},      {'m', {"Magenta", "0 1 0 0"}},
+        {'y', {"Yellow", "0 0 1 0"}},    {'k', {"Black", "0 0 0 1"}},
+        {'h', {"HKS 13 K", "0 1 .9 0"}}, {'p', {"PANTONE 485 C", "0 .9 1 0"}}};
     const std::string figure =
         "save /showpage { } def\n%!PS-Adobe-3.0 EPSF-3.0\n%%Page: 1 1\nshowpage\n%%EOF\nrestore\n";
+    const std::string header =
+        "%!PS-Adobe-3.0\n%%CMYKCustomColor: 0 1 .9 0 (HKS 13 K)\n%%+ 0 .9 1 0 (PANTONE 485 C)\n";
     std::string text;
     int folio = 1, plate = 0, place = 0;
     for (size_t i = 0; i < documents.size(); ++i) {
       const auto ink = inks.find(char(std::tolower(documents[i])));
-      if (i == 0 || documents[i - 1] == '|') text += "%!PS-Adobe-3.0\n", folio = 1, plate = 0;
+      if (i == 0 || documents[i - 1] == '|') text += header, folio = 1, plate = 0;
       if (ink == inks.end()) {
         if (!separated || std::isupper(documents[i - 1])) text += "showpage\n";
         if (documents[i] == '|') text += "%%EOF\n";
@@ -615,10 +618,11 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
         text += label.empty() ? "" : "%%Page: ";
         for (char part : label)
           text += parts.contains(part) ? parts.at(part) : std::string(1, part);
-        text += "\n%%PlateColor: " + name + "\n";
+        const bool says_process = documents.find('|') < i && name.find(' ') == name.npos;
+        text += "\n%%PlateColor: " + std::string(says_process ? "Process " : "") + name + "\n";
       }
       text += is_plate ? "0 setgray " : color + " setcmykcolor ";
-      text += std::to_string(8 * std::distance(inks.begin(), ink)) + " " +
+      text += std::to_string(8 * (std::distance(inks.begin(), ink) % 4)) + " " +
               std::to_string(8 * place) + " 6 6 rectfill\n" + (label.empty() ? figure : "") +
               (is_plate ? "showpage\n" : "");
     }
@@ -635,7 +639,12 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
                 {"dividers", "(F) N", "k k c k k ck ck k c ck|k k c kcmy c kcmy|"},
                 {"corrected", "5F(I) N", "k c|c k k|k k c|k c m k|"},
                 {"extracted", "5N N", "kc kc kc|cmyk cmyk|kcmy|"},
-                {"apart", "F-I N", "kc kc|kcmy kcmy|"}};
+                {"apart", "F-I N", "kc kc|kcmy kcmy|"},
+                {"chapters", "(Kap. 1F S. 1) N", "kh kh kh kh|"},
+                {"words of inks", "(C F) N", "k pk|"},
+                {"loose leaves", "12/F N", "k k h k|k k k h h h|"},
+                {"apart on leaves", "12/F-I N", "kc k kc c kc|"},
+                {"no ordinals", "12/F", "k kc k c k|"}};
   const std::string two_up =
       "/Imposition true /BeginPage { 2 mod 36 mul 0 translate 0 0 36 144 rectclip } "
       "/EndPage { 2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse }";

@@ -55,7 +55,9 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
       ++begun_;
       is_unfinished_ = true;
       rest = without_blanks(rest);
-      const size_t ordinal = rest.find_last_of(" \t") + 1;
+      size_t ordinal = rest.find_last_of(" \t") + 1;
+      // Some leave it out.
+      if (rest.find_first_not_of("0123456789", ordinal) != rest.npos) ordinal = rest.size();
       label_ = without_blanks(rest.substr(0, ordinal));
       ordinal_ = rest.substr(ordinal);
     } else {

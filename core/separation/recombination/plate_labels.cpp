@@ -4,20 +4,26 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 #include <span>
 
 #include "core/interp/syntax/next_page.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {
 
+using Words = std::span<const std::string>;
+
 constexpr std::string_view kAroundWords = " \t()";
 
+// Not all programs write an ink's name in the same letters everywhere.
 std::vector<std::string> words_of(std::string_view text) {
   std::vector<std::string> words;
   for (size_t end = 0, start; (start = text.find_first_not_of(kAroundWords, end)) != text.npos;) {
     end = std::min(text.find_first_of(kAroundWords, start), text.size());
-    words.emplace_back(text.substr(start, end - start));
+    std::string& word = words.emplace_back(text.substr(start, end - start));
+    for (char& letter : word) letter += letter >= 'A' && letter <= 'Z' ? 'a' - 'A' : 0;
   }
   return words;
 }
@@ -31,21 +37,29 @@ std::string_view without_parentheses(std::string_view text) {
   return text.substr(start, text.find_last_not_of(kAroundWords) + 1 - start);
 }
 
-bool has_all(const std::vector<std::string>& words, const std::vector<std::string>& others) {
-  return std::ranges::all_of(
-      others, [&](const std::string& other) { return std::ranges::count(words, other) > 0; });
+// As the plate will be called: programs write the process inks in their own ways.
+std::string_view ink_of_comment(std::string_view text) {
+  std::vector<std::string> words = words_of(text);
+  if (words.size() == 2 && words[0] == "process") words.erase(words.begin());
+  const auto is_it = [&](std::string_view name) { return words_of(name) == words; };
+  const auto process = std::ranges::find_if(kProcessPlates, is_it);
+  return process != kProcessPlates.end() ? *process : without_parentheses(text);
 }
 
-// The first in it, without zeros before it.
-std::string number_in(const std::vector<std::string>& folio) {
+// From its first number on: numbers, without zeros before them, and what stands between those.
+std::vector<std::string> parts_of(const std::vector<std::string>& folio) {
   constexpr std::string_view kDigits = "0123456789";
+  std::vector<std::string> parts;
   for (const std::string& word : folio) {
-    const size_t start = word.find_first_of(kDigits);
-    if (start == word.npos) continue;
-    const std::string number = word.substr(start, word.find_first_not_of(kDigits, start) - start);
-    return number.substr(std::min(number.find_first_not_of('0'), number.size() - 1));
+    for (size_t start = 0, end; start < word.size(); start = end) {
+      const bool is_number = kDigits.find(word[start]) != kDigits.npos;
+      end = is_number ? word.find_first_not_of(kDigits, start) : word.find_first_of(kDigits, start);
+      end = std::min(end, word.size());
+      if (is_number) start = std::min(word.find_first_not_of('0', start), end - 1);
+      if (is_number || !parts.empty()) parts.push_back(word.substr(start, end - start));
+    }
   }
-  return {};
+  return parts;
 }
 
 // Pages in one of these alone don't follow each other.
@@ -62,21 +76,58 @@ bool take_turns(std::span<const std::string> inks) {
          std::ranges::equal(inks.subspan(count), inks.first(inks.size() - count));
 }
 
-// A label may spell its ink in another way than the plate's name does.
+// Labels may tell a page's plates apart behind its number, as in "1C" and "1M". One under which an
+// ink comes again, as in "12/3" and "12/4", is that of a section, and a page is told by more parts.
+bool parts_tell_plates(std::span<const std::vector<std::string>> folios,
+                       std::span<const std::string> inks) {
+  for (size_t count = 1;; ++count) {
+    const auto page_of = [&](Words folio) { return folio.first(std::min(folio.size(), count)); };
+    std::set<std::string_view> inks_of_page;
+    bool have_plates = false, have_ink_again = false, have_more = false;
+    for (size_t i = 0; i < folios.size(); ++i) {
+      const bool has_more = folios[i].size() > count;
+      const bool same = i > 0 && !folios[i].empty() &&
+                        std::ranges::equal(page_of(folios[i - 1]), page_of(folios[i]));
+      if (!same) inks_of_page.clear();
+      // But "12/3a" is a leaf that was put behind "12/3".
+      have_plates |= same && has_more == (folios[i - 1].size() > count);
+      have_ink_again |= !inks_of_page.insert(inks[i]).second;
+      have_more |= has_more;
+    }
+    if (!have_ink_again || !have_more) return have_plates && !have_ink_again;
+  }
+}
+
+// Of two labels, without what both begin and end with.
+std::pair<Words, Words> differing_words(Words one, Words other) {
+  const auto [begin, other_begin] = std::ranges::mismatch(one, other);
+  one = {begin, one.end()}, other = {other_begin, other.end()};
+  const auto [end, other_end] =
+      std::ranges::mismatch(one | std::views::reverse, other | std::views::reverse);
+  return {{one.begin(), end.base()}, {other.begin(), other_end.base()}};
+}
+
+// Nothing but their inks differs in the labels of a page, where these name them. One may spell its
+// ink in another way than the plate's name does.
 bool are_alike(const PlateLabel& one, const PlateLabel& other) {
   if (one.folio.empty() || other.folio.empty()) return false;
-  return one.folio == other.folio || (one.has_ink && has_all(one.folio, other.folio)) ||
-         (other.has_ink && has_all(other.folio, one.folio));
+  const auto [words, other_words] = differing_words(one.words, other.words);
+  if (words.size() == one.words.size()) return false;
+  const auto count = [](Words words, const std::vector<std::string>& ink) {
+    return std::ranges::count_if(
+        words, [&](const std::string& word) { return std::ranges::count(ink, word) > 0; });
+  };
+  const size_t of_ink = count(words, one.ink), of_other_ink = count(other_words, other.ink);
+  const bool is_ink = of_ink == words.size(), is_other_ink = of_other_ink == other_words.size();
+  return (is_ink && is_other_ink) || (is_ink && of_other_ink > 0) || (is_other_ink && of_ink > 0);
 }
 
 }  // namespace
 
-PlateLabel::PlateLabel(std::string_view label, std::string_view ink) : folio(words_of(label)) {
-  for (const std::string& word : words_of(ink)) {
-    // An ink may be called by the page's number.
-    if (has_digit(word) && std::ranges::count_if(folio, has_digit) == 1) continue;
-    has_ink |= std::erase(folio, word) > 0;
-  }
+PlateLabel::PlateLabel(std::string_view label, std::string_view ink_name)
+    : words(words_of(label)), ink(words_of(ink_name)), folio(words) {
+  const auto name = std::ranges::find_end(folio, ink);
+  folio.erase(name.begin(), name.end());
 }
 
 bool plate_labels_share_folio(const PlateLabel& one, const PlateLabel& other) {
@@ -86,12 +137,11 @@ bool plate_labels_share_folio(const PlateLabel& one, const PlateLabel& other) {
 void PlateLabels::add(const DocumentPages& pages, std::string_view ink) {
   PlateLabel label(pages.label(), ink);
   if (label.folio.empty()) return;
-  const std::string number = number_in(label.folio);
+  const std::vector<std::string>& parts = folios_.emplace_back(parts_of(label.folio));
   repeat_ |= are_alike(label, last_) && (ink.empty() || ink != inks_.back());
-  count_no_plates_ |= number != pages.ordinal();
-  // As "1C" and "1M" do, or "1-1" and "1-2", or "C" and "M" on each page.
-  tell_plates_ |= ink.empty() || (!number.empty() && number == number_in(last_.folio)) ||
-                  !seen_.emplace(label.folio, ink).second;
+  count_no_plates_ |= parts.empty() || parts[0] != pages.ordinal();
+  // As "C" and "M" do on each page.
+  tell_plates_ |= ink.empty() || !seen_.emplace(label.folio, ink).second;
   last_ = std::move(label);
   inks_.emplace_back(ink);
   settled_ = repeat_ || end_in_process_colors(inks_);
@@ -114,7 +164,7 @@ void PlateLabels::read_ahead() {
   const auto take = [&](const DocumentPages& pages, std::string_view keyword,
                         std::string_view rest) {
     if (pages.document() != document_) return false;
-    if (keyword.starts_with("PlateColor")) ink = without_parentheses(rest);
+    if (keyword.starts_with("PlateColor")) ink = ink_of_comment(rest);
     if (pages.begun() == std::max(page.begun(), document_pages.begun())) return true;
     add_page();
     page = pages;
@@ -124,8 +174,8 @@ void PlateLabels::read_ahead() {
   if (!read_comments_ahead(take)) return;
   add_page();
   settled_ = true;
-  pages_have_one_ink_ =
-      count_no_plates_ && !tell_plates_ && !end_in_process_colors(inks_) && !take_turns(inks_);
+  pages_have_one_ink_ = count_no_plates_ && !tell_plates_ && !parts_tell_plates(folios_, inks_) &&
+                        !end_in_process_colors(inks_) && !take_turns(inks_);
 }
 
 std::optional<bool> PlateLabels::tell_next_page(const PlateLabel& last, const PlateLabel& next) {

@@ -19,8 +19,8 @@ struct PlateLabel {
   // The ink goes by the name that the job gives it, if it does.
   PlateLabel(std::string_view label, std::string_view ink);
 
-  std::vector<std::string> folio;  // the words beside those of the ink
-  bool has_ink = false;
+  std::vector<std::string> words, ink;  // in small letters
+  std::vector<std::string> folio;       // the words beside the ink's whole name
 };
 
 // Whether both have the folio of one page, and not only what stands where there is none.
@@ -46,6 +46,7 @@ class PlateLabels {
   bool pages_have_one_ink_ = false;
   PlateLabel last_;
   std::vector<std::string> inks_;
+  std::vector<std::vector<std::string>> folios_;                     // in parts
   std::set<std::pair<std::vector<std::string>, std::string>> seen_;  // folios and inks
 };
 
