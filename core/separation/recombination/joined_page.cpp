@@ -217,9 +217,12 @@ bool PageConversion::convert_color(const joined_object& joined) {
   tints_of_color(*own.color, each);
   if (!make_color(tints, own)) return false;
   dl_object_set_color(object, current_dl_color);
-  // What all plates have alike is there for registration, as what a job paints in All.
-  const bool alike = tints[0] > 0 && std::ranges::count(each, tints[0]) == std::ssize(each);
-  if (alike && each.size() > 1) object.trap_role = TrapRole::inert;
+  // What all plates have in full is there for registration, as what a job paints in All. Of two
+  // inks that may also be a rich black, but for lines.
+  constexpr float kFull = 0.999f;
+  const bool may_be_mark =
+      each.size() > 2 || (each.size() == 2 && object.trap_role == TrapRole::stroke);
+  if (may_be_mark && std::ranges::min(each) > kFull) object.trap_role = TrapRole::inert;
   return true;
 }
 
