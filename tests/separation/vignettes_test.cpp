@@ -79,6 +79,7 @@ TEST_F(VignettesTest, whatEndsARun) {
       {"12 { 10 10 40 50 rectfill } steps", "0/12"},
       {"5 { strip } steps", "0/5"},
       {"12 { i 4 mul 10 4 4 rectfill } steps", "0/12"},
+      {"12 { i 7 mul 10 7 4 rectfill } steps", "1/1"},
       {"5 { radius circle fill } steps", "1/1"},
       {"12 { 9 i 3 mul add circle fill } steps", "0/12"},
       {"12 { radius circle radius 3 sub circle fill } steps", "0/12"},

@@ -30,8 +30,6 @@ namespace {
 // What is held back can't be painted to make room, so a longer blend becomes several.
 constexpr size_t kLongestRun = 8192;
 constexpr int kPixelGap = 3;
-// From which share of its length on the side that a step goes along makes a tile.
-constexpr double kTile = 0.9;
 
 struct Detector {
   GrowingArray<vignette_candidate, 64> candidates;
@@ -110,12 +108,12 @@ size_t step_count() {
   return detector.candidates.size() - detector.shapes.framed();
 }
 
-// Strips lie side by side with their long sides. What doesn't are the squares of a chart.
+// A row of squares is one of a chart.
 bool are_tiles() {
-  if (detector.shapes.step_kind() != VignetteStep::move) return false;
-  const ps_point step = detector.shapes.centre_step();
+  constexpr double kNearly = 0.1;
   const ps_point size = box_size(detector.shapes.last().outer.box);
-  return std::abs(step.x) > std::abs(step.y) ? size.x > kTile * size.y : size.y > kTile * size.x;
+  return detector.shapes.step_kind() == VignetteStep::move &&
+         std::abs(size.x - size.y) < kNearly * std::max(size.x, size.y);
 }
 
 // A few upright rectangles side by side are more likely a table.
