@@ -642,6 +642,7 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
                 {"apart", "F-I N", "kc kc|kcmy kcmy|"},
                 {"chapters", "(Kap. 1F S. 1) N", "kh kh kh kh|"},
                 {"words of inks", "(C F) N", "k pk|"},
+                {"inks and commas", "(I, F) N", "k hk k|"},
                 {"loose leaves", "12/F N", "k k h k|k k k h h h|"},
                 {"apart on leaves", "12/F-I N", "kc k kc c kc|"},
                 {"no ordinals", "12/F", "k kc k c k|"}};

@@ -15,21 +15,46 @@ namespace {
 
 using Words = std::span<const std::string>;
 
-constexpr std::string_view kAroundWords = " \t()";
+constexpr std::string_view kAroundWords = " \t(),;:";
 
 // Not all programs write an ink's name in the same letters everywhere.
+std::string in_small_letters(std::string_view text) {
+  std::string small(text);
+  for (char& letter : small) letter += letter >= 'A' && letter <= 'Z' ? 'a' - 'A' : 0;
+  return small;
+}
+
 std::vector<std::string> words_of(std::string_view text) {
   std::vector<std::string> words;
   for (size_t end = 0, start; (start = text.find_first_not_of(kAroundWords, end)) != text.npos;) {
     end = std::min(text.find_first_of(kAroundWords, start), text.size());
-    std::string& word = words.emplace_back(text.substr(start, end - start));
-    for (char& letter : word) letter += letter >= 'A' && letter <= 'Z' ? 'a' - 'A' : 0;
+    words.push_back(in_small_letters(text.substr(start, end - start)));
   }
   return words;
 }
 
 bool has_digit(std::string_view word) {
   return word.find_first_of("0123456789") != word.npos;
+}
+
+bool is_digit(char c) {
+  return c >= '0' && c <= '9';
+}
+
+// There may be no blank beside it, as in "Black-2" and "HKS 43 N/2".
+std::string with_ink_apart(std::string_view label, std::string_view ink) {
+  const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || uint8_t(c) > 127; };
+  const std::string text = in_small_letters(label), name = in_small_letters(ink);
+  size_t at = name.empty() ? text.npos : text.find(name);
+  for (; at != text.npos; at = text.find(name, at + 1)) {
+    const char before = at > 0 ? text[at - 1] : ' ';
+    const size_t end = at + name.size();
+    const char behind = end < text.size() ? text[end] : ' ';
+    if (is_letter(before) || is_digit(before) || is_letter(behind)) continue;
+    if (is_digit(name.back()) && is_digit(behind)) continue;
+    return text.substr(0, at) + " " + name + " " + text.substr(end);
+  }
+  return text;
 }
 
 std::string_view without_parentheses(std::string_view text) {
@@ -125,7 +150,7 @@ bool are_alike(const PlateLabel& one, const PlateLabel& other) {
 }  // namespace
 
 PlateLabel::PlateLabel(std::string_view label, std::string_view ink_name)
-    : words(words_of(label)), ink(words_of(ink_name)), folio(words) {
+    : words(words_of(with_ink_apart(label, ink_name))), ink(words_of(ink_name)), folio(words) {
   const auto name = std::ranges::find_end(folio, ink);
   folio.erase(name.begin(), name.end());
 }
