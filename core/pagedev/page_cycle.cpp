@@ -350,6 +350,7 @@ bool erase_joined_page() {
   color_setup_changed = true;
   const bool done = erasepage_core(false, true);
   color_setup_changed = true;
+  page_frame.negative = !page_frame.negative;  // those of the job have made the paper
   return done;
 }
 

@@ -180,9 +180,12 @@ TEST_F(PlatesTest, aGrayPageHasThePlatesOfWhatTheDevicePaints) {
 // Whether its file is separated or not. The page in colour behind it has all.
 TEST_F(PlatesTest, noBarePlatesAreJoinedToThoseOfTheJob) {
   const std::string named = "<< /Separation (Black) >> setsystemparams ";
+  const std::string turned = "{1 exch sub} settransfer ";
   const struct {
     std::string tell, plates;
   } kPages[] = {{"", "Black"},
+                {turned + "clippath 1 setgray fill ", "Black"},
+                {turned + "erasepage 0 setgray 0 0 box showpage erasepage ", "Black Black"},
                 {"85 45 {pop} setscreen ", "Black"},
                 {named, "Black"},
                 {"<< /Separation (Magenta) >> setsystemparams ", "Magenta"},
@@ -195,6 +198,11 @@ TEST_F(PlatesTest, noBarePlatesAreJoinedToThoseOfTheJob) {
               expected + " Cyan Magenta Yellow Black");
     run("<< /Separation () >> setsystemparams");
   }
+  // Behind a gray page of a negative, black leaves the other inks of a page in colour alone, too.
+  EXPECT_EQ(plates(details("/SeparationStyle 1 /Omit [/All]") + "/Preseparation << >> ",
+                   turned + "erasepage 0 setgray 0 0 box showpage "
+                            "0 setgray 0 0 box 1 0 0 0 setcmykcolor 20 0 box"),
+            "Black Cyan Black");
   // The last sheet goes out when the job has ended.
   EXPECT_EQ(
       plates(details("/SeparationStyle 1") + "/Preseparation << >> /EndPage { exch pop 2 eq }",

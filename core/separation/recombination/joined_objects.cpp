@@ -78,11 +78,20 @@ void free_room(joined_object& added) {
   mm_free(mm_pool_dl, std::exchange(added.room, nullptr), dl_nodes_size(added.bounds));
 }
 
+// Behind the colorants of the page comes the ink of the plate, which no transfer function turns.
+bool is_full_ink(const dl_object& object) {
+  const dl_color_entry& color = *object.color;
+  const int own = color.listed - 1;
+  return is_fill(object) && own > 0 && std::count(color.levels(), color.levels() + own, 0) == own;
+}
+
 }  // namespace
 
-bool JoinedObjects::put_on_page() {
+bool JoinedObjects::put_on_page(bool ink_is_paper) {
   undecided_ = false;
   waiting_ = 0;
+  if (ink_is_paper && !added_.empty() && is_full_ink(*added_[0].object))
+    added_[0].object->flags |= kDlErasePaint;
   auto add = [](const joined_object& added) {
     const AddResult result = add_as_on_page(added.object, added.bounds);
     if (result != AddResult::kept) dl_object_free(added.object);

@@ -66,8 +66,9 @@ class JoinedObjects {
   void forget_plate(int plate);
 
   bool undecided() const { return undecided_; }
-  // It is none. False after VMerror; the page is incomplete then.
-  [[nodiscard]] bool put_on_page();
+  // It is none. `ink_is_paper`: what first covers the page with full ink is no mark. False after
+  // VMerror; the page is incomplete then.
+  [[nodiscard]] bool put_on_page(bool ink_is_paper = false);
 
   // Behind the object before this place, as its partner, from the next finish() on.
   [[nodiscard]] bool add_part(dl_object* object, const pixel_box& bounds, uint32_t place) {

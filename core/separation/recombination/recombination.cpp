@@ -612,7 +612,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   if (!wanted) return recombine_reset(), true;
   if (recombine_found_gray_page()) {
     if (page.complete && !page.has_colors) recombine_joined_inks.emplace_back("Black");
-    const bool done = objects->put_on_page();
+    const bool done = objects->put_on_page(page.negative);
     recombine_reset();
     return done;
   }
