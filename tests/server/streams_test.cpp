@@ -643,6 +643,7 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
                 {"chapters", "(Kap. 1F S. 1) N", "kh kh kh kh|"},
                 {"words of inks", "(C F) N", "k pk|"},
                 {"inks and commas", "(I, F) N", "k hk k|"},
+                {"escaped", "(F\\(I\\)) N", "k hk k|"},
                 {"loose leaves", "12/F N", "k k h k|k k k h h h|"},
                 {"apart on leaves", "12/F-I N", "kc k kc c kc|"},
                 {"no ordinals", "12/F", "k kc k c k|"}};

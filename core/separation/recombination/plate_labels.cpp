@@ -15,7 +15,7 @@ namespace {
 
 using Words = std::span<const std::string>;
 
-constexpr std::string_view kAroundWords = " \t(),;:";
+constexpr std::string_view kAroundWords = " \t(),;:\\";
 
 // Not all programs write an ink's name in the same letters everywhere.
 std::string in_small_letters(std::string_view text) {
