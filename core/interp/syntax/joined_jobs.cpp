@@ -218,13 +218,13 @@ class PassedBytes {
  public:
   void add(char c) {
     if (fills_up(c)) {
-      ++padding_;
+      padding_ = std::min(padding_ + 1, kPacked);
       return;
     }
     const bool is_control = uint8_t(c) < ' ' && c != '\f' && !is_text(c);
     is_ascii_ = is_ascii_ && padding_ == 0 && is_text(c);
-    text_ = !is_text(c) ? 0 : padding_ == 0 ? text_ + 1 : 1;
-    strange_ += kControl * std::min(std::exchange(padding_, 0), kPacked);
+    text_ = !is_text(c) ? 0 : padding_ == 0 ? std::min(text_ + 1, kTrailer) : 1;
+    strange_ += kControl * std::exchange(padding_, 0);
     strange_ = std::clamp(strange_ + (is_control ? kControl : -1), 0, 2 * kPacked);
     if (text_ >= kTrailer) strange_ = std::min(strange_, kPacked - 1);
   }
@@ -238,6 +238,7 @@ class PassedBytes {
  private:
   static constexpr int32_t kControl = 16, kPacked = 256, kTrailer = 8;
 
+  // The rest of a job may have more bytes than can be counted, so nothing counts on for good.
   bool is_ascii_ = true;
   int32_t strange_ = 0;
   int32_t text_ = 0;     // how many bytes of it came last

@@ -33,12 +33,12 @@ std::vector<std::string> words_of(std::string_view text) {
   return words;
 }
 
-bool has_digit(std::string_view word) {
-  return word.find_first_of("0123456789") != word.npos;
-}
-
 bool is_digit(char c) {
   return c >= '0' && c <= '9';
+}
+
+bool has_digit(std::string_view word) {
+  return std::ranges::any_of(word, is_digit);
 }
 
 // There may be no blank beside it, as in "Black-2" and "HKS 43 N/2".
@@ -77,7 +77,7 @@ std::vector<std::string> parts_of(const std::vector<std::string>& folio) {
   std::vector<std::string> parts;
   for (const std::string& word : folio) {
     for (size_t start = 0, end; start < word.size(); start = end) {
-      const bool is_number = kDigits.find(word[start]) != kDigits.npos;
+      const bool is_number = is_digit(word[start]);
       end = is_number ? word.find_first_not_of(kDigits, start) : word.find_first_of(kDigits, start);
       end = std::min(end, word.size());
       if (is_number) start = std::min(word.find_first_not_of('0', start), end - 1);
