@@ -1,6 +1,8 @@
 // What is known about the page in progress.
 #include "core/separation/separation_detection.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <cmath>
 #include <string>
@@ -104,6 +106,16 @@ bool has_older_angle(double angle) {
 }
 
 }  // namespace
+
+std::string_view plate_name_of(std::string_view ink) {
+  constexpr std::string_view kProcess = "Process ";
+  const std::string_view name = ink.substr(ink.starts_with(kProcess) ? kProcess.size() : 0);
+  const auto plate = std::ranges::find_if(kProcessPlates, [&](std::string_view process) {
+    return process.size() == name.size() &&
+           strncasecmp(process.data(), name.data(), name.size()) == 0;
+  });
+  return plate != kProcessPlates.end() ? *plate : ink;
+}
 
 std::string_view sepdetect_ink_of_screen() {
   const halftone_source& screen = halftone_of(*current_gstate).source;

@@ -14,6 +14,9 @@ namespace rip {
 struct colorant_set;
 
 constexpr std::array<std::string_view, 4> kProcessPlates = {"Cyan", "Magenta", "Yellow", "Black"};
+// Programs write the process inks in their own ways, such as "CYAN" and "Process Cyan". Names of
+// others are kept as they stand.
+std::string_view plate_name_of(std::string_view ink);
 
 // 0 while no colour could tell anything new. Otherwise each colour that is painted has to be noted
 // once for each value that this takes.

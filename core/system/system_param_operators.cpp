@@ -243,7 +243,8 @@ bool get_transfer_table(ps_object& value) {
 bool set_separation(const ps_object& value) {
   constexpr size_t kLongestName = 127;
   if (name_or_string_text(value).size() > kLongestName) return raise_error(PsError::limitcheck);
-  if (!sepdetect_in_placed_picture()) sepdetect_note_separation_name(ink_name_text(value));
+  if (!sepdetect_in_placed_picture())
+    sepdetect_note_separation_name(plate_name_of(ink_name_text(value)));
   return true;
 }
 

@@ -62,15 +62,6 @@ std::string_view without_parentheses(std::string_view text) {
   return text.substr(start, text.find_last_not_of(kAroundWords) + 1 - start);
 }
 
-// As the plate will be called: programs write the process inks in their own ways.
-std::string_view ink_of_comment(std::string_view text) {
-  std::vector<std::string> words = words_of(text);
-  if (words.size() == 2 && words[0] == "process") words.erase(words.begin());
-  const auto is_it = [&](std::string_view name) { return words_of(name) == words; };
-  const auto process = std::ranges::find_if(kProcessPlates, is_it);
-  return process != kProcessPlates.end() ? *process : without_parentheses(text);
-}
-
 // From its first number on: numbers, without zeros before them, and what stands between those.
 std::vector<std::string> parts_of(const std::vector<std::string>& folio) {
   constexpr std::string_view kDigits = "0123456789";
@@ -189,7 +180,7 @@ void PlateLabels::read_ahead() {
   const auto take = [&](const DocumentPages& pages, std::string_view keyword,
                         std::string_view rest) {
     if (pages.document() != document_) return false;
-    if (keyword.starts_with("PlateColor")) ink = ink_of_comment(rest);
+    if (keyword.starts_with("PlateColor")) ink = plate_name_of(without_parentheses(rest));
     if (pages.begun() == std::max(page.begun(), document_pages.begun())) return true;
     add_page();
     page = pages;
