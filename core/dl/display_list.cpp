@@ -144,6 +144,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
       mode == PageReset::partial_render && (dl_page.has_contents || dl_page_is_marked(kDlBegun));
   dl_page.rendered_since_mark = mode == PageReset::partial_render && !dl_bands_unchanged();
   dl_page.covered &= mode == PageReset::partial_render;
+  dl_page.has_joined_plates &= mode == PageReset::partial_render;
   ++dl_page.generation;
   if (mode != PageReset::partial_render) {
     dl_page.marked = kNoPixels;

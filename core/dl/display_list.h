@@ -36,6 +36,7 @@ struct display_list_page {
   bool has_contents;    // and not by its BeginPage or EndPage alone
   bool rendered_since_mark;  // something that came after dl_mark_bands has left the bands
   bool covered;              // the mark lies above a fill of the whole page, so that isn't blank
+  bool has_joined_plates;    // of a preseparated job
 };
 
 // The page being painted. All of it lies in mm_pool_dl.

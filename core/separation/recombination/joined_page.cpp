@@ -14,6 +14,7 @@
 #include "core/colour/color_setup.h"
 #include "core/devices/progress_dial.h"
 #include "core/dl/clip_states.h"
+#include "core/dl/display_list.h"
 #include "core/dl/dl_pattern.h"
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/member_collector.h"
@@ -437,6 +438,7 @@ bool recombine_convert_page(JoinedObjects& objects, std::span<const std::string>
   DetectionSuspended no_marks;
   HooksSuspended seen_on_the_plates;
   ProtectedState state(0, 0);
+  dl_page.has_joined_plates = true;
   return state.leave(state.ready() && PageConversion(objects, names).run());
 }
 

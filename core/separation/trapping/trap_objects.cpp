@@ -3,12 +3,17 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <optional>
 #include <tuple>
+#include <utility>
 
 #include "core/dl/colorant_marks.h"
+#include "core/dl/display_list.h"
 #include "core/dl/objects.h"
+#include "core/graphics/page_frame.h"
 #include "core/separation/trapping/object_outlines.h"
+#include "core/separation/trapping/trap_zones.h"
 
 namespace rip {
 
@@ -36,7 +41,75 @@ bool paints_nothing(const trap_colour& colour) {
          std::ranges::all_of(colour.tints, [](float tint) { return tint < 0; });
 }
 
+// ---------------------------------------------------------------- islands
+
+// A bit for each ink, by its number.
+using InkSet = uint64_t;
+constexpr InkSet kAllInks = ~InkSet{0};
+
+template <typename Test>
+InkSet inks_that(size_t count, Test&& test) {
+  InkSet inks = 0;
+  for (size_t i = 0; i < count; ++i) inks |= InkSet{test(i)} << i;
+  return inks;
+}
+
+// Those that it may have. The colour of an image only names them, and that of a group is the first
+// step's. No joined page has patterns.
+InkSet named_inks(const dl_object& object, std::span<const trap_ink> inks) {
+  dl_color_cursor color = dl_color_open(object.color);
+  if (object.state->pattern || color.kind() != ColorKind::colorants) return kAllInks;
+  if (object.kind == DlKind::group) {
+    InkSet found = 0;
+    static_cast<const dl_group&>(object).members.for_members(
+        [&](const dl_object& member) { return found |= named_inks(member, inks), true; });
+    return found;
+  }
+  uint16_t level;
+  return inks_that(inks.size(), [&](size_t i) {
+    return dl_color_colorant_value(color, inks[i].colorant, level);
+  });
+}
+
+struct InkedPlace {
+  pixel_box box;
+  trap_object* object;
+  InkSet inks;
+};
+
+// Divides the page where nothing lies, across and down in turn, until no part can be divided.
+template <typename Function>
+void for_islands(std::span<InkedPlace> places, Function& each, int cuts = 0) {
+  constexpr int kMostCuts = 8;  // the pages of a sheet take two or three
+  const auto begin = cuts % 2 == 0 ? &pixel_box::x1 : &pixel_box::y1;
+  const auto end = cuts % 2 == 0 ? &pixel_box::x2 : &pixel_box::y2;
+  std::ranges::sort(places, {}, [&](const InkedPlace& place) { return place.box.*begin; });
+  for (size_t from = 0, to; from < places.size(); from = to) {
+    int32_t last = places[from].box.*end;
+    for (to = from + 1; to < places.size() && places[to].box.*begin <= last; ++to) {
+      last = std::max(last, places[to].box.*end);
+    }
+    const std::span part = places.subspan(from, to - from);
+    if (cuts == kMostCuts || (cuts > 0 && part.size() == places.size())) {
+      each(part);
+    } else {
+      for_islands(part, each, cuts + 1);
+    }
+  }
+}
+
 }  // namespace
+
+pixel_box reach_of_traps(const pixel_box& box, double width, const pixel_box& page) {
+  auto pixels = [&](double resolution) {
+    return 4 + static_cast<int32_t>(std::min<double>(std::ceil(width * resolution / 72),
+                                                     std::max(page.x2, page.y2)));
+  };
+  const int32_t x = pixels(page_frame.resolution_x), y = pixels(page_frame.resolution_y);
+  pixel_box reach = {box.x1 - x, box.y1 - y, box.x2 + x, box.y2 + y};
+  intersect(reach, page, reach);
+  return reach;
+}
 
 bool trap_marks::add(mm_pool* pool, const dl_member& member) {
   trap_mark* mark = pool_new<trap_mark>(pool, member, nullptr).release();
@@ -73,14 +146,14 @@ bool TrapObjects::collect(const pixel_box& page) {
     if (object.colour && paints_nothing(*colour(object.colour))) continue;
     if (!tree_.add(object.box, static_cast<uint32_t>(number_of(object)))) return false;
   }
-  settle_overprints();
+  if (!settle_overprints(page)) return false;
   tree_.build();
   return true;
 }
 
 // An ink that nothing on the page has can't show through. So a joined page, which leaves alone the
 // inks that its job has no plate for, is trapped like any other.
-void TrapObjects::settle_overprints() {
+bool TrapObjects::settle_overprints(const pixel_box& page) {
   std::vector<std::optional<bool>> known(inks_.size());
   const auto lacks_ink_of_page = [&](const trap_colour& colour) {
     for (size_t i = 0; i < inks_.size(); ++i) {
@@ -93,6 +166,55 @@ void TrapObjects::settle_overprints() {
   for (trap_colour& colour : colours_) {
     colour.overprints = colour.overprints && lacks_ink_of_page(colour);
   }
+  return !dl_page.has_joined_plates || std::ranges::none_of(colours_, &trap_colour::overprints) ||
+         settle_by_islands(page);
+}
+
+// Several joined pages may lie on one sheet, and what only others have can't show through either.
+// But one of them may run into the next. So the sheet is divided into islands, from which no trap
+// gets to another, and each is taken for a page of its own.
+bool TrapObjects::settle_by_islands(const pixel_box& page) {
+  if (inks_.size() > 64) return true;
+  struct Inks {
+    InkSet painted;  // or taken away from what lies below
+    InkSet present;
+    TrapColour where_none_shows;
+  };
+  std::vector<Inks> inks_of;
+  for (size_t number = 1, count = colours_.size(); number <= count; ++number) {
+    trap_colour colour = colours_[number - 1];
+    const std::span tints = colour.tints;
+    inks_of.push_back({inks_that(tints.size(), [&](size_t i) { return tints[i] >= 0; }),
+                       inks_that(tints.size(), [&](size_t i) { return tints[i] > 0; }), number});
+    if (!std::exchange(colour.overprints, false)) continue;
+    if (!colours_.push(colour)) return false;
+    inks_of.back().where_none_shows = colours_.size();
+  }
+  float widest = 0;
+  for (const trap_zone& zone : trap_zones()) {
+    widest = std::max(widest, zone.settings.widest_trap());
+  }
+  GrowingArray<InkedPlace, 1> places;
+  for (trap_object& object : std::span(objects_).subspan(1)) {
+    const bool is_flat = object.colour && !object.is_inert();
+    if (is_flat && !inks_of[object.colour - 1].painted) continue;
+    const InkSet inks =
+        is_flat ? inks_of[object.colour - 1].present : named_inks(object.first(), inks_);
+    if (!places.push({reach_of_traps(object.box, 2 * widest, page), &object, inks})) return false;
+  }
+  const InkSet background = inks_of[objects_[0].colour - 1].present;
+  const auto settle = [&](std::span<const InkedPlace> island) {
+    InkSet present = background;
+    for (const InkedPlace& place : island) present |= place.inks;
+    for (const InkedPlace& place : island) {
+      TrapColour& colour = place.object->colour;
+      if (colour && !(present & ~inks_of[colour - 1].painted)) {
+        colour = inks_of[colour - 1].where_none_shows;
+      }
+    }
+  };
+  for_islands(std::span(places), settle);
+  return true;
 }
 
 bool TrapObjects::add_objects() {

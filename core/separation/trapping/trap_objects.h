@@ -49,7 +49,7 @@ struct trap_object {
 struct trap_colour {
   std::span<float> tints;
   float density;
-  bool overprints;  // and lacks an ink of the page
+  bool overprints;  // and lacks an ink that may lie near
   // Of objects that take no part. It passes for both black and white, so that nothing spreads
   // either way.
   bool inert;
@@ -67,6 +67,9 @@ struct trap_glyph {
 
 // Of an object that is text: the top left pixel of a form, and else the page's.
 ps_point origin_of_glyph(const dl_object& character);
+
+// Where on the page the traps of a box can be, and a little more. Their width is in points.
+pixel_box reach_of_traps(const pixel_box& box, double width, const pixel_box& page);
 
 class TrapObjects {
  public:
@@ -102,7 +105,8 @@ class TrapObjects {
   static uint32_t hash_of(const trap_glyph& glyph);
 
   bool add_objects();
-  void settle_overprints();
+  bool settle_overprints(const pixel_box& page);
+  bool settle_by_islands(const pixel_box& page);
   bool find_colour(trap_object& object);
   bool add_colour(const dl_object& object);
 

@@ -49,18 +49,6 @@ double finer_resolution() {
   return std::max(page_frame.resolution_x, page_frame.resolution_y);
 }
 
-// A little more than the widest trap, since what is sent is cut off there.
-pixel_box reach_of(const zone_area& area, const pixel_box& page) {
-  auto pixels = [&](double resolution) {
-    const double width = std::ceil(area.zone->settings.widest_trap() * resolution / 72);
-    return 4 + static_cast<int32_t>(std::min<double>(width, std::max(page.x2, page.y2)));
-  };
-  const int32_t x = pixels(page_frame.resolution_x), y = pixels(page_frame.resolution_y);
-  pixel_box reach = {area.box.x1 - x, area.box.y1 - y, area.box.x2 + x, area.box.y2 + y};
-  intersect(reach, page, reach);
-  return reach;
-}
-
 bool call_plugin(zone_run& run, std::span<const uint32_t> objects,
                  std::span<const zone_area> newer) {
   const trap_function_table& calls = *run.calls;
@@ -131,7 +119,8 @@ bool trap_zone_run(TrapObjects& objects, TrapStore& store, ZoneAreas& areas,
   const trap_scale scale = {finer_resolution() / page_frame.resolution_x,
                             finer_resolution() / page_frame.resolution_y};
   TrapPainter painter(store, areas, area, objects, scale);
-  const pixel_box reach = reach_of(area, objects.all()[0].box);
+  const pixel_box reach =
+      reach_of_traps(area.box, area.zone->settings.widest_trap(), objects.all()[0].box);
   zone_run run = {objects, store, area, area.zone->settings, scale, reach, painter};
   TrapCallbacks callbacks(run);
   std::span<const uint32_t> found;
