@@ -38,8 +38,8 @@ std::vector<trap_ink> trap_inks_of(const colorant_set& set, bool negative) {
     const float density = look.neutral_density;
     const auto details = set.inks.find(known.name);
     const auto type = details == set.inks.end() ? ink_details::Type::normal : details->second.type;
-    inks.push_back(
-        {known.name, colorant, density, type, -std::expm1(-density * std::log(10.0)), negative});
+    inks.push_back({known.name, colorant, density, type, -std::expm1(-density * std::log(10.0)),
+                    negative, look.type == ColorantType::process});
   }
   return inks;
 }

@@ -19,6 +19,7 @@ struct trap_ink {
   ink_details::Type type;
   double absorbed;  // the share of the light that the solid ink takes
   bool negative;    // on the raster there is ink where the press will have none
+  bool process;
 
   float density_of(float tint) const;
   float tint_of(float density) const;

@@ -139,7 +139,7 @@ bool TrapObjects::collect(const pixel_box& page) {
       if (!pieces_.push(member)) return false;
     }
   }
-  if (!add_objects()) return false;
+  if (!add_objects() || !find_underbases(objects_, inks_)) return false;
   for (trap_object& object : objects_) {
     if (object.first().trap_role == TrapRole::unseen) continue;
     if (!find_colour(object) || !trapping_goes_on()) return false;
@@ -157,7 +157,7 @@ bool TrapObjects::settle_overprints(const pixel_box& page) {
   std::vector<std::optional<bool>> known(inks_.size());
   const auto lacks_ink_of_page = [&](const trap_colour& colour) {
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (colour.tints[i] != SpreadColor::kAbsent) continue;
+      if (colour.tints[i] != SpreadColor::kAbsent || has_ink(colour.underbase, i)) continue;
       if (!known[i]) known[i] = dl_colorant_marked(inks_[i].colorant);
       if (*known[i]) return true;
     }
@@ -236,28 +236,32 @@ uint32_t TrapObjects::hash_of(const KnownColour& known) {
 
 bool TrapObjects::find_colour(trap_object& object) {
   if (object.is_varied() && !object.is_inert()) return true;
-  const KnownColour wanted = {object.first(), colours_.size() + 1, nullptr};
+  const KnownColour wanted = {object.first(), object.underbase, colours_.size() + 1, nullptr};
   KnownColour* known = known_colours_.find(hash_of(wanted), [&](const KnownColour& one) {
-    return colour_key(one.sample) == colour_key(wanted.sample);
+    return one.underbase == wanted.underbase && colour_key(one.sample) == colour_key(wanted.sample);
   });
   if (!known) {
     known = pool_new<KnownColour>(pool_, wanted).release();
-    if (!known || !add_colour(object.first())) return false;
+    if (!known || !add_colour(object.first(), object.underbase)) return false;
     known_colours_.add(*known);
   }
   object.colour = known->number;
   return true;
 }
 
-bool TrapObjects::add_colour(const dl_object& object) {
+bool TrapObjects::add_colour(const dl_object& object, InkSet underbase) {
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
   if (!tints) return false;
-  trap_colour colour = {{tints, inks_.size()}, 0, false, object.trap_role == TrapRole::inert};
+  trap_colour colour = {
+      {tints, inks_.size()}, 0, false, object.trap_role == TrapRole::inert, underbase};
   if (colour.inert) {
     std::ranges::fill(colour.tints, SpreadColor::kAbsent);
   } else {
-    colour.overprints = tints_of_object(object, inks_, colour.tints) &&
-                        std::ranges::count(colour.tints, SpreadColor::kAbsent) > 0;
+    colour.overprints = tints_of_object(object, inks_, colour.tints);
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (has_ink(underbase, i)) colour.tints[i] = SpreadColor::kAbsent;
+    }
+    colour.overprints &= std::ranges::count(colour.tints, SpreadColor::kAbsent) > 0;
   }
   for (size_t i = 0; i < inks_.size(); ++i) colour.density += inks_[i].density_of(tints[i]);
   return colours_.push(colour);

@@ -9,6 +9,7 @@
 #include "core/separation/trapping/blend_cells.h"
 #include "core/separation/trapping/box_tree.h"
 #include "core/separation/trapping/trap_inks.h"
+#include "core/separation/trapping/underbases.h"
 #include "core/separation/trapping/widening.h"
 #include "memory/hash_chains.h"
 
@@ -34,6 +35,7 @@ struct trap_object {
   TrapColour colour = 0;
   TrapColour common_colour = 0;  // of one that varies, when it has been asked for
   TrapPrimitive primitive = 0;   // in the zone at hand
+  InkSet underbase = 0;          // the inks that have no part in its traps
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};
@@ -53,6 +55,7 @@ struct trap_colour {
   // Of objects that take no part. It passes for both black and white, so that nothing spreads
   // either way.
   bool inert;
+  InkSet underbase = 0;  // of its objects; these inks are absent
 };
 
 struct trap_glyph {
@@ -98,6 +101,7 @@ class TrapObjects {
  private:
   struct KnownColour {
     dl_object sample;
+    InkSet underbase;
     TrapColour number;
     KnownColour* next;
   };
@@ -108,7 +112,7 @@ class TrapObjects {
   bool settle_overprints(const pixel_box& page);
   bool settle_by_islands(const pixel_box& page);
   bool find_colour(trap_object& object);
-  bool add_colour(const dl_object& object);
+  bool add_colour(const dl_object& object, InkSet underbase);
 
   mm_pool* pool_;
   std::vector<trap_ink> inks_;

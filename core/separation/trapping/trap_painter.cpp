@@ -193,10 +193,18 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
   for (size_t i = 0; !shown.empty() && i < inks_.size(); ++i) {
     tints[i] = static_cast<float>(std::ranges::count(shown, inks_[i].name));
   }
+  int32_t overprint = shown.empty() ? overprint_ : SpreadColor::kReplaces;
+  if (shown.empty() && selected_->underbase) {
+    const float others = overprint == SpreadColor::kReplaces ? 0 : SpreadColor::kAbsent;
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (tints[i] < 0) tints[i] = others;
+      if (has_ink(selected_->underbase, i)) tints[i] = SpreadColor::kAbsent;
+    }
+    overprint = std::max<int32_t>(overprint, SpreadColor::kLeavesAbsent);
+  }
   dl_color_cursor colour;
   dl_color_get_none(colour);
   const int32_t screen = below.state ? below.state->screen : 0;
-  const int32_t overprint = shown.empty() ? overprint_ : SpreadColor::kReplaces;
   // On a negative plate more ink is fewer dots, and those are never taken away.
   const bool only_adds =
       overprint >= SpreadColor::kOnlyAdds && std::ranges::none_of(inks_, &trap_ink::negative);

@@ -26,12 +26,16 @@ bool is_choked_in(const trap_object& object, const zone_area& area) {
 
 class TrappedBands {
  public:
-  TrappedBands(TrapStore& store, ZoneAreas& areas, dl_band* bands)
-      : store_(store), areas_(areas), bands_(bands) {}
+  TrappedBands(TrapStore& store, ZoneAreas& areas, const std::vector<trap_ink>& inks,
+               dl_band* bands)
+      : store_(store), areas_(areas), inks_(inks), bands_(bands) {}
 
   bool add(const trap_object& object) {
     for (const dl_member& piece : object.pieces.subspan(object.is_background())) {
-      if (!(object.chokes ? add_where_not_choked(object, piece) : add(piece))) return false;
+      const bool done = object.underbase == kAllInks ? add_underbase(piece)
+                        : object.chokes              ? add_where_not_choked(object, piece)
+                                                     : add(piece);
+      if (!done) return false;
     }
     return add(object.fills) && add(object.traps) && trapping_goes_on();
   }
@@ -55,6 +59,23 @@ class TrappedBands {
     return part && (part->state = clip.state_like(store_, part->state)) && add({part, clip.box});
   }
 
+  // White that it has of other plates would cover the traps below.
+  bool add_underbase(const dl_member& piece) {
+    dl_object* solid = dl_object_alias(store_.pool(), *piece.object);
+    if (!solid) return false;
+    std::vector<float> tints(inks_.size());
+    tints_of_object(*solid, inks_, tints);
+    dl_color_cursor color;
+    dl_color_cursor_from_slot(solid->color, color);
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (tints[i] == 0 && !dl_color_remove_colorant(color, inks_[i].colorant)) {
+        return dl_color_release(color), false;
+      }
+    }
+    solid->color = color.entry;
+    return store_.keep(color.entry) && add({solid, piece.bounds});
+  }
+
   // Its fills stand for it only in the zones that they came from.
   bool add_where_not_choked(const trap_object& object, const dl_member& piece) {
     const trap_clip own = {piece.bounds, piece.object->state->clip->shapes()};
@@ -69,6 +90,7 @@ class TrappedBands {
 
   TrapStore& store_;
   ZoneAreas& areas_;
+  const std::vector<trap_ink>& inks_;
   dl_band* bands_;
 };
 
@@ -101,7 +123,7 @@ bool TrappedPage::make() {
   if (std::ranges::none_of(objects.all(), has_changed)) return true;
   dl_band* bands = dl_new_bands(store_.pool(), &objects.all()[0].first());
   if (!bands) return false;
-  TrappedBands trapped(store_, areas, bands);
+  TrappedBands trapped(store_, areas, objects.inks(), bands);
   for (const trap_object& object : objects.all()) {
     if (!trapped.add(object)) return false;
   }

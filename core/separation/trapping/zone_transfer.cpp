@@ -160,7 +160,9 @@ class Transfer {
   bool is_veil_by_inks(const trap_object& object, bool& veil) {
     const std::vector<trap_ink>& inks = run_.objects.inks();
     const dl_object& sample = sample_of(object.first());
-    auto shows_below = [&](const trap_ink& ink) { return keeps_ink_below(sample, ink); };
+    auto shows_below = [&](const trap_ink& ink) {
+      return !has_ink(object.underbase, size_t(&ink - inks.data())) && keeps_ink_below(sample, ink);
+    };
     if (std::ranges::none_of(inks, shows_below)) return true;
     std::span<const uint32_t> near;
     if (!run_.objects.tree().find(object.box, near)) return false;

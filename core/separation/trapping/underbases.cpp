@@ -1,0 +1,216 @@
+// An underbase is a plain fill that nothing else of its ink comes near.
+#include "core/separation/trapping/underbases.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/dl/objects.h"
+#include "core/separation/recombination/recombination.h"
+#include "core/separation/trapping/object_outlines.h"
+#include "core/separation/trapping/trap_objects.h"
+#include "core/separation/trapping/trap_zones.h"
+
+namespace rip {
+
+namespace {
+
+// Of all that it changes on the plates, also to paper. A blend's own colour may lack some.
+InkSet inks_touched(const dl_object& object, std::span<const trap_ink> inks) {
+  if (object.kind == DlKind::group) {
+    InkSet touched = 0;
+    static_cast<const dl_group&>(object).members.for_members([&](const dl_object& member) {
+      touched |= inks_touched(member, inks);
+      return touched != kAllInks;
+    });
+    return touched;
+  }
+  if (dl_color_is_none(object.color)) return 0;
+  dl_color_cursor color = dl_color_open(object.color);
+  if (color.kind() != ColorKind::colorants || (object.flags & kDlKnockout) || !object.state ||
+      object.state->pattern) {
+    return kAllInks;
+  }
+  InkSet touched = 0;
+  for (size_t i = 0; i < inks.size(); ++i) {
+    uint16_t level;
+    touched |= InkSet{dl_color_colorant_value(color, inks[i].colorant, level)} << i;
+  }
+  return touched;
+}
+
+pixel_box with_neighbours(const pixel_box& box) {
+  constexpr int32_t kNear = 4;  // pixels
+  return {box.x1 - kNear, box.y1 - kNear, box.x2 + kNear, box.y2 + kNear};
+}
+
+bool meet(const pixel_box& a, const pixel_box& b) {
+  pixel_box both;
+  return intersect(a, b, both);
+}
+
+// The pixels of a fill without holes or bays, as labels are. So a box whose corners lie in it does
+// so as a whole.
+class Label {
+ public:
+  // False after VMerror.
+  [[nodiscard]] bool make(const dl_object& object, const pixel_box& box) {
+    box_ = box;
+    if (object.kind == DlKind::rect && !object.state->clip->shapes()) return true;
+    bool left_returns = false, right_returns = false;
+    const auto add = [&](int32_t y, int32_t x1, int32_t x2) {
+      const Row last = rows_.empty() ? Row{x1, x2} : rows_.back();
+      left_returns |= x1 > last.x1;
+      right_returns |= x2 < last.x2;
+      is_simple_ &= y == box_.y1 + std::ssize(rows_) && !(left_returns && x1 < last.x1) &&
+                    !(right_returns && x2 > last.x2);
+      if (is_simple_) rows_.push_back({x1, x2});
+    };
+    if (!for_runs_of_object(object, box, add)) return false;
+    is_simple_ &= std::ssize(rows_) == box.y2 - box.y1 + 1;
+    return true;
+  }
+
+  bool contains(const pixel_box& box) const {
+    return is_simple_ && unite(box_, box) == box_ &&
+           (rows_.empty() || (has(box.y1, box) && has(box.y2, box)));
+  }
+
+ private:
+  struct Row {
+    int32_t x1, x2;
+  };
+  bool has(int32_t y, const pixel_box& box) const {
+    const Row& row = rows_[size_t(y - box_.y1)];
+    return row.x1 <= box.x1 && row.x2 >= box.x2;
+  }
+
+  pixel_box box_ = kNoPixels;
+  std::vector<Row> rows_;  // none for a rectangle
+  bool is_simple_ = true;
+};
+
+class Underbases {
+ public:
+  Underbases(std::span<trap_object> objects, std::span<const trap_ink> inks)
+      : objects_(objects.subspan(1)), inks_(inks), tints_(inks.size()) {}
+
+  bool find() {
+    const trap_object* before = nullptr;
+    for (const trap_object& object : objects_) {
+      const dl_object& first = object.first();
+      const bool alike =
+          before && first.kind != DlKind::group && before->first().kind != DlKind::group &&
+          before->first().color == first.color && before->first().flags == first.flags &&
+          before->first().state == first.state;
+      touched_.push_back(alike ? touched_.back() : inks_touched(first, inks_));
+      before = &object;
+    }
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (!inks_[i].process && !find(i)) return false;
+    }
+    return true;
+  }
+
+ private:
+  bool is_solid(const trap_object& object, size_t ink) {
+    const dl_object& first = object.first();
+    return object.pieces.size() == 1 && first.trap_role == TrapRole::shape &&
+           (first.kind == DlKind::rect || first.kind == DlKind::fill) && !first.state->pattern &&
+           tints_of_object(first, inks_, tints_) && tints_[ink] > 0;
+  }
+
+  // Crop marks and patches of the ink lie beside its labels. Where there are many more, it is ink
+  // like any other.
+  bool find(size_t ink) {
+    constexpr size_t kMost = 1000;
+    std::vector<size_t> users;
+    for (size_t at = 0; at < objects_.size(); ++at) {
+      if (!has_ink(touched_[at], ink)) continue;
+      if (users.size() == kMost) return true;
+      users.push_back(at);
+    }
+    for (size_t user : users) {
+      if (!is_solid(objects_[user], ink) || has_others_near(user, user, users)) continue;
+      if ((patience_ -= std::ssize(objects_)) < 0) return true;
+      if (!mark(user, ink, users)) return false;
+    }
+    return true;
+  }
+
+  // Whether the object has any of these.
+  bool has_any(size_t at, InkSet inks) {
+    if (!(touched_[at] & inks)) return false;
+    if (objects_[at].is_varied() || !tints_of_object(objects_[at].first(), inks_, tints_))
+      return true;
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (has_ink(inks, i) && tints_[i] > 0) return true;
+    }
+    return false;
+  }
+
+  // Under black the ink stays back from the edge like any other.
+  bool is_black(size_t user) {
+    tints_of_object(objects_[user].first(), inks_, tints_);
+    return std::ranges::any_of(trap_zones(), [&](const trap_zone& zone) {
+      for (size_t i = 0; i < inks_.size(); ++i) {
+        if (inks_[i].is_black(tints_[i], zone.settings.record)) return true;
+      }
+      return false;
+    });
+  }
+
+  // Joined fills may have white of other plates, from what lies below them. It changes nothing.
+  bool is_alone(size_t user, InkSet others) {
+    if (has_any(user, others)) return false;
+    for (size_t at = 0; others && at < user; ++at) {
+      if (meet(objects_[at].box, objects_[user].box) && has_any(at, others)) return false;
+    }
+    return true;
+  }
+
+  // Whether users of the ink other than this one lie by an object.
+  bool has_others_near(size_t at, size_t user, std::span<const size_t> users) {
+    patience_ -= std::ssize(users);
+    const pixel_box around = with_neighbours(objects_[at].box);
+    return patience_ < 0 || std::ranges::any_of(users, [&](size_t other) {
+             return other != user && meet(objects_[other].box, around);
+           });
+  }
+
+  // What runs over the edge of a fill in this ink alone has no trap there. In other inks the fill
+  // may have some with those around it, in which all its inks take part.
+  bool mark(size_t user, size_t ink, std::span<const size_t> users) {
+    const trap_object& fill = objects_[user];
+    const pixel_box around = with_neighbours(fill.box);
+    const bool alone = is_alone(user, touched_[user] & ~(InkSet{1} << ink));
+    if (!alone && is_black(user)) return true;
+    Label label;
+    if (!label.make(fill.first(), fill.box)) return false;
+    std::vector<size_t> found = {user};
+    for (size_t at = 0; at < objects_.size(); ++at) {
+      if (at == user || !meet(objects_[at].box, around)) continue;
+      if (label.contains(objects_[at].box) || (alone && !has_others_near(at, user, users))) {
+        found.push_back(at);
+      } else if (!alone && has_any(at, kAllInks)) {
+        return true;
+      }
+    }
+    for (size_t at : found) objects_[at].underbase |= InkSet{1} << ink;
+    if (alone) objects_[user].underbase = kAllInks;
+    return true;
+  }
+
+  std::span<trap_object> objects_;
+  std::span<const trap_ink> inks_;
+  std::vector<InkSet> touched_;  // by each object
+  std::vector<float> tints_;
+  int64_t patience_ = 1 << 27;  // for comparing boxes
+};
+
+}  // namespace
+
+bool find_underbases(std::span<trap_object> objects, std::span<const trap_ink> inks) {
+  return !recombine_has_joined || inks.size() > 64 || Underbases(objects, inks).find();
+}
+
+}  // namespace rip

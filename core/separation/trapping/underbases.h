@@ -1,0 +1,30 @@
+// Inks that lie solid below a whole label, such as its white, silver or varnish.
+//
+// No two colours there can differ in such an ink, and it has no edge that a shifted plate could
+// open. So it has no part in what is trapped, and no trap touches it. On joined pages all else
+// leaves that plate alone: pictures would pass for soft shadows, and what knocks out others for
+// what overprints.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace rip {
+
+struct trap_ink;
+struct trap_object;
+
+// A bit for each ink, by its number.
+using InkSet = uint64_t;
+constexpr InkSet kAllInks = ~InkSet{0};
+
+inline bool has_ink(InkSet inks, size_t ink) {
+  return ink < 64 && inks >> ink & 1;
+}
+
+// Sets `underbase` of what lies on such a fill, and of the fill itself: to all inks where it has no
+// other. The page's background comes first. False after VMerror.
+[[nodiscard]] bool find_underbases(std::span<trap_object> objects, std::span<const trap_ink> inks);
+
+}  // namespace rip
