@@ -237,7 +237,7 @@ bool end_page_of_sheet(const PageEnd& end, bool& output) {
 // The end of every page. `output`: what EndPage has said.
 bool end_page(const PageEnd& end, bool& output) {
   const bool ended = end_page_of_sheet(end, output);
-  if (sheet == KeptPages::none) recombine_forget_joined();
+  if (sheet == KeptPages::none) recombine_joined_inks.clear();
   return ended;
 }
 
@@ -571,7 +571,7 @@ void leave_page_device() {
   select_device_operations(DeviceKind::null_device);
   page_frame.serial = 0;
   sheet = KeptPages::none;
-  recombine_forget_joined();
+  recombine_joined_inks.clear();
   vignette_discard_candidates();
   const bool is_left = dl_page.bands && (dl_page_has_objects() || dl_page_is_rendered_in_parts());
   if (is_left && !dl_page.users && !drop_page()) pending_error = PsError::none;

@@ -621,7 +621,6 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   std::vector<std::string> names;
   for (const Plate& plate : finished_plates()) names.push_back(plate.name);
   if (page.complete) std::ranges::copy(names, std::back_inserter(recombine_joined_inks));
-  recombine_has_joined = true;
   const bool done = recombine_convert_page(*objects, names);
   recombine_reset();
   return done;

@@ -32,12 +32,6 @@ inline bool recombine_on_negative = false;
 // Of the plates that the pages on the sheet have been joined of, if it is to have no others that
 // are bare.
 inline std::vector<std::string> recombine_joined_inks;
-// Some page on the sheet has been joined.
-inline bool recombine_has_joined = false;
-inline void recombine_forget_joined() {
-  recombine_joined_inks.clear();
-  recombine_has_joined = false;
-}
 
 inline bool recombine_is_active() {
   return recombine_active;

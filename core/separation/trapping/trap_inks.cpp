@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/dl/member_list.h"
 #include "core/halftone/tint_levels.h"
 
 namespace rip {
@@ -67,6 +68,27 @@ bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,
     }
   }
   return overprints;
+}
+
+InkSet inks_touched(const dl_object& object, std::span<const trap_ink> inks) {
+  if (object.kind == DlKind::group) {  // whose own colour may lack some
+    InkSet touched = 0;
+    static_cast<const dl_group&>(object).members.for_members([&](const dl_object& member) {
+      touched |= inks_touched(member, inks);
+      return touched != kAllInks;
+    });
+    return touched;
+  }
+  if (dl_color_is_none(object.color)) return 0;
+  dl_color_cursor color = dl_color_open(object.color);
+  if (color.kind() != ColorKind::colorants || (object.flags & kDlKnockout) || !object.state ||
+      object.state->pattern) {
+    return kAllInks;
+  }
+  uint16_t level;
+  return inks_that(inks.size(), [&](size_t i) {
+    return dl_color_colorant_value(color, inks[i].colorant, level);
+  });
 }
 
 bool keeps_ink_below(const dl_object& object, const trap_ink& ink) {

@@ -30,12 +30,28 @@ struct trap_ink {
   bool is_transparent() const { return type == ink_details::Type::transparent; }
 };
 
+// A bit for each ink, by its number.
+using InkSet = uint64_t;
+constexpr InkSet kAllInks = ~InkSet{0};
+
+inline bool has_ink(InkSet inks, size_t ink) {
+  return ink < 64 && inks >> ink & 1;
+}
+template <typename Test>
+InkSet inks_that(size_t count, Test&& test) {
+  InkSet inks = 0;
+  for (size_t i = 0; i < count; ++i) inks |= InkSet{test(i)} << i;
+  return inks;
+}
+
 // All that colours can name, whether they get a plate or not; by rising colorant.
 std::vector<trap_ink> trap_inks_of(const colorant_set& set, bool negative);
 
 // A tint for each ink, or SpreadColor::kAbsent. True when the absent ones stay as they are.
 bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,
                      std::span<float> tints);
+// Those whose plates it may change, if only to paper.
+InkSet inks_touched(const dl_object& object, std::span<const trap_ink> inks);
 // Whether some of that ink below is still there once the object is painted. Its levels may vary.
 bool keeps_ink_below(const dl_object& object, const trap_ink& ink);
 // The other way, for objects under the screen. False after VMerror.

@@ -43,34 +43,6 @@ bool paints_nothing(const trap_colour& colour) {
 
 // ---------------------------------------------------------------- islands
 
-// A bit for each ink, by its number.
-using InkSet = uint64_t;
-constexpr InkSet kAllInks = ~InkSet{0};
-
-template <typename Test>
-InkSet inks_that(size_t count, Test&& test) {
-  InkSet inks = 0;
-  for (size_t i = 0; i < count; ++i) inks |= InkSet{test(i)} << i;
-  return inks;
-}
-
-// Those that it may have. The colour of an image only names them, and that of a group is the first
-// step's. No joined page has patterns.
-InkSet named_inks(const dl_object& object, std::span<const trap_ink> inks) {
-  dl_color_cursor color = dl_color_open(object.color);
-  if (object.state->pattern || color.kind() != ColorKind::colorants) return kAllInks;
-  if (object.kind == DlKind::group) {
-    InkSet found = 0;
-    static_cast<const dl_group&>(object).members.for_members(
-        [&](const dl_object& member) { return found |= named_inks(member, inks), true; });
-    return found;
-  }
-  uint16_t level;
-  return inks_that(inks.size(), [&](size_t i) {
-    return dl_color_colorant_value(color, inks[i].colorant, level);
-  });
-}
-
 struct InkedPlace {
   pixel_box box;
   trap_object* object;
@@ -176,7 +148,7 @@ bool TrapObjects::settle_overprints(const pixel_box& page) {
 bool TrapObjects::settle_by_islands(const pixel_box& page) {
   if (inks_.size() > 64) return true;
   struct Inks {
-    InkSet painted;  // or taken away from what lies below
+    InkSet painted;  // or taken away from what lies below, or an underbase
     InkSet present;
     TrapColour where_none_shows;
   };
@@ -184,8 +156,9 @@ bool TrapObjects::settle_by_islands(const pixel_box& page) {
   for (size_t number = 1, count = colours_.size(); number <= count; ++number) {
     trap_colour colour = colours_[number - 1];
     const std::span tints = colour.tints;
-    inks_of.push_back({inks_that(tints.size(), [&](size_t i) { return tints[i] >= 0; }),
-                       inks_that(tints.size(), [&](size_t i) { return tints[i] > 0; }), number});
+    const InkSet painted = inks_that(tints.size(), [&](size_t i) { return tints[i] >= 0; });
+    const InkSet present = inks_that(tints.size(), [&](size_t i) { return tints[i] > 0; });
+    inks_of.push_back({painted | colour.underbase, present, number});
     if (!std::exchange(colour.overprints, false)) continue;
     if (!colours_.push(colour)) return false;
     inks_of.back().where_none_shows = colours_.size();
@@ -196,10 +169,10 @@ bool TrapObjects::settle_by_islands(const pixel_box& page) {
   }
   GrowingArray<InkedPlace, 1> places;
   for (trap_object& object : std::span(objects_).subspan(1)) {
-    const bool is_flat = object.colour && !object.is_inert();
+    const bool is_flat = object.colour && !object.is_inert() && object.underbase != kAllInks;
     if (is_flat && !inks_of[object.colour - 1].painted) continue;
     const InkSet inks =
-        is_flat ? inks_of[object.colour - 1].present : named_inks(object.first(), inks_);
+        is_flat ? inks_of[object.colour - 1].present : inks_touched(object.first(), inks_);
     if (!places.push({reach_of_traps(object.box, 2 * widest, page), &object, inks})) return false;
   }
   const InkSet background = inks_of[objects_[0].colour - 1].present;

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/dl/display_list.h"
 #include "core/dl/objects.h"
-#include "core/separation/recombination/recombination.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/trap_objects.h"
 #include "core/separation/trapping/trap_zones.h"
@@ -13,30 +13,6 @@
 namespace rip {
 
 namespace {
-
-// Of all that it changes on the plates, also to paper. A blend's own colour may lack some.
-InkSet inks_touched(const dl_object& object, std::span<const trap_ink> inks) {
-  if (object.kind == DlKind::group) {
-    InkSet touched = 0;
-    static_cast<const dl_group&>(object).members.for_members([&](const dl_object& member) {
-      touched |= inks_touched(member, inks);
-      return touched != kAllInks;
-    });
-    return touched;
-  }
-  if (dl_color_is_none(object.color)) return 0;
-  dl_color_cursor color = dl_color_open(object.color);
-  if (color.kind() != ColorKind::colorants || (object.flags & kDlKnockout) || !object.state ||
-      object.state->pattern) {
-    return kAllInks;
-  }
-  InkSet touched = 0;
-  for (size_t i = 0; i < inks.size(); ++i) {
-    uint16_t level;
-    touched |= InkSet{dl_color_colorant_value(color, inks[i].colorant, level)} << i;
-  }
-  return touched;
-}
 
 pixel_box with_neighbours(const pixel_box& box) {
   constexpr int32_t kNear = 4;  // pixels
@@ -210,7 +186,7 @@ class Underbases {
 }  // namespace
 
 bool find_underbases(std::span<trap_object> objects, std::span<const trap_ink> inks) {
-  return !recombine_has_joined || inks.size() > 64 || Underbases(objects, inks).find();
+  return !dl_page.has_joined_plates || inks.size() > 64 || Underbases(objects, inks).find();
 }
 
 }  // namespace rip

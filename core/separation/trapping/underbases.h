@@ -6,22 +6,13 @@
 // what overprints.
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
 #include <span>
+
+#include "core/separation/trapping/trap_inks.h"
 
 namespace rip {
 
-struct trap_ink;
 struct trap_object;
-
-// A bit for each ink, by its number.
-using InkSet = uint64_t;
-constexpr InkSet kAllInks = ~InkSet{0};
-
-inline bool has_ink(InkSet inks, size_t ink) {
-  return ink < 64 && inks >> ink & 1;
-}
 
 // Sets `underbase` of what lies on such a fill, and of the fill itself: to all inks where it has no
 // other. The page's background comes first. False after VMerror.
