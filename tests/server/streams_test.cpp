@@ -667,6 +667,22 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
   }
 }
 
+// Bands for wool, each in the ink of its own colour number.
+TEST(Streams, MoreInksThanAPageHoldsArePagesOfTheirOwn) {
+  Server server;
+  server.set("Devices/DevCSS/TIFF", "/RecombineSeparations true");
+  server.set(Server::kProof, "/CSSID 4");
+  std::string job = "%!PS-Adobe-3.0\n";
+  for (int page = 1; page <= 70; ++page) {
+    const std::string number = std::to_string(page), ink = "(Wool " + number + ")";
+    job += "%%CMYKCustomColor: 0 1 0 0 " + ink + "\n%%Page: " + number + " " + number +
+           "\n%%PlateColor: " + ink + "\n0 " + number + " 9 9 rectfill showpage\n";
+  }
+  server.drop("bands", job);
+  const std::string said = server.run();
+  EXPECT_EQ(pages(server, "bands").size(), 70u) << said;
+}
+
 // A joined page ends where the next one begins, and by then its job has redefined operators.
 TEST(Streams, EachJoinedPageHasWhatThePageSetupStampsOnIt) {
   Server server;

@@ -7,6 +7,7 @@
 #include <ranges>
 #include <span>
 
+#include "core/colour/plate_mixture.h"
 #include "core/interp/syntax/next_page.h"
 #include "core/separation/separation_detection.h"
 
@@ -90,6 +91,15 @@ bool take_turns(std::span<const std::string> inks) {
   const size_t count = std::set(inks.begin(), inks.end()).size();
   return count > 1 && inks.size() >= 2 * count &&
          std::ranges::equal(inks.subspan(count), inks.first(inks.size() - count));
+}
+
+// More plates in a row than a page can have, and no ink comes again.
+bool exceed_a_page(std::span<const std::string> inks) {
+  std::set<std::string_view> run;
+  return std::ranges::any_of(inks, [&](std::string_view ink) {
+    if (!run.insert(ink).second) run = {ink};
+    return run.size() > size_t{kMostPlates};
+  });
 }
 
 // Labels may tell a page's plates apart behind its number, as in "1C" and "1M". One under which an
@@ -190,8 +200,9 @@ void PlateLabels::read_ahead() {
   if (!read_comments_ahead(take)) return;
   add_page();
   settled_ = true;
-  pages_have_one_ink_ = count_no_plates_ && !tell_plates_ && !parts_tell_plates(folios_, inks_) &&
-                        !end_in_process_colors(inks_) && !take_turns(inks_);
+  pages_have_one_ink_ = exceed_a_page(inks_) ||
+                        (count_no_plates_ && !tell_plates_ && !parts_tell_plates(folios_, inks_) &&
+                         !end_in_process_colors(inks_) && !take_turns(inks_));
 }
 
 std::optional<bool> PlateLabels::tell_next_page(const PlateLabel& last, const PlateLabel& next) {

@@ -45,7 +45,7 @@ bool paints_nothing(const trap_colour& colour) {
 
 struct InkedPlace {
   pixel_box box;
-  trap_object* object;
+  const trap_object* object;
   InkSet inks;
 };
 
@@ -168,25 +168,33 @@ bool TrapObjects::settle_by_islands(const pixel_box& page) {
     widest = std::max(widest, zone.settings.widest_trap());
   }
   GrowingArray<InkedPlace, 1> places;
-  for (trap_object& object : std::span(objects_).subspan(1)) {
+  for (const trap_object& object : std::span(objects_).subspan(1)) {
     const bool is_flat = object.colour && !object.is_inert() && object.underbase != kAllInks;
     if (is_flat && !inks_of[object.colour - 1].painted) continue;
     const InkSet inks =
         is_flat ? inks_of[object.colour - 1].present : inks_touched(object.first(), inks_);
-    if (!places.push({reach_of_traps(object.box, 2 * widest, page), &object, inks})) return false;
+    // Crop marks of all pages may be one stroke.
+    for (const dl_member& piece : object.pieces) {
+      const pixel_box reach = reach_of_traps(piece.bounds, 2 * widest, page);
+      if (!places.push({reach, &object, inks})) return false;
+    }
   }
   const InkSet background = inks_of[objects_[0].colour - 1].present;
+  std::vector<bool> shows_more(objects_.size());
   const auto settle = [&](std::span<const InkedPlace> island) {
     InkSet present = background;
     for (const InkedPlace& place : island) present |= place.inks;
     for (const InkedPlace& place : island) {
-      TrapColour& colour = place.object->colour;
-      if (colour && !(present & ~inks_of[colour - 1].painted)) {
-        colour = inks_of[colour - 1].where_none_shows;
-      }
+      const TrapColour colour = place.object->colour;
+      if (colour && present & ~inks_of[colour - 1].painted)
+        shows_more[number_of(*place.object) - 1] = true;
     }
   };
   for_islands(std::span(places), settle);
+  for (trap_object& object : objects_) {
+    if (object.colour && !shows_more[number_of(object) - 1])
+      object.colour = inks_of[object.colour - 1].where_none_shows;
+  }
   return true;
 }
 
