@@ -690,6 +690,49 @@ TEST_F(TrappedPlates, ARichBlackGetsARimOfPlainBlack) {
   EXPECT_EQ(band(Colour(), kRichBlack), Band());
 }
 
+// Where two rich blacks meet, or one overprints the other, a gap would show in the inks below.
+TEST_F(TrappedPlates, InksStayBackUnderBlackOnlyWhereItEnds) {
+  const Colour panel = {{0, 0, 0, 1, 0.5f, kNo}}, bar = {{0.5f, 1, kNo, 1, kNo, kNo}, true};
+  const auto add_crowd = [&](bool wanted) {
+    for (int i = 0; wanted && i < 100; i++) host_.add(circle(112, 8, 5), kCyan);
+  };
+  const auto count_gaps = [&] {
+    const Plates design = host_.plates(false);
+    int gaps = 0;
+    for (int y = 0; y < design.size; y++) {
+      for (int x = 0; x < design.size; x++) {
+        if (plates_.at(x, y) == design.at(x, y)) continue;
+        const std::set<Tints> near = colours_near(design, x, y, kWidth + 2);
+        for (size_t i = 0; i < kSeparations; i++) {
+          const auto has_ink = [&](const Tints& tints) { return tints[i] > 0; };
+          gaps += !has_ink(plates_.at(x, y)) && std::ranges::all_of(near, has_ink);
+        }
+      }
+    }
+    return gaps;
+  };
+  for (const bool is_crowded : {false, true}) {
+    for (const Scene& scene : kScenes) {
+      SCOPED_TRACE(testing::Message() << scene.name << is_crowded);
+      begin_scene(kYellow);
+      scene.paint(host_, panel, panel);
+      host_.add(polygon({{10, 0}, {50, 0}, {110, 120}, {70, 120}}), bar);
+      add_crowd(is_crowded);
+      trap();
+      EXPECT_EQ(count_gaps(), 0);
+    }
+
+    begin_scene(kYellow);
+    host_.add(rectangle(0, 0, 60, 120), bar);
+    host_.add(rectangle(0, 50, 60, 120), {{kNo, kNo, kNo, 0.4f, kNo, kNo}, true});
+    host_.add(rectangle(60, 0, 120, 120), panel);
+    add_crowd(is_crowded);
+    trap();
+    EXPECT_EQ(plates_.at(62, 20)[4], 0.5f);
+    EXPECT_EQ(plates_.at(62, 80)[4], 0) << "beside gray";
+  }
+}
+
 TEST_F(TrappedPlates, SpotColoursOpaqueTransparentAndOverprinting) {
   const Colour spot = {{kNo, kNo, kNo, kNo, 1, kNo}}, overprinting = {spot.tints, true};
   EXPECT_EQ(band(kCyan, spot), (Band{-kWidth, 0, inks(1, 0, 0, 0, 1)}));

@@ -9,6 +9,7 @@
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/colour_rules.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/page_pixels.h"
 #include "plugins/trapper/trapping/spread_path.h"
@@ -177,7 +178,7 @@ class VeBorderWalk {
   struct Relation {
     Number spreader = 0, receiver = 0;
     bool spreads = false;
-    bool centre_line = false, from_image = false;
+    bool centre_line = false, from_image = false, into_rich_black = false;
     double line_width = 0;
     TrapColour colour = 0;  // of the spreader
   };
@@ -240,7 +241,12 @@ class VeBorderWalk {
     if (known.spreader != spreader || known.receiver != receiver) {
       VePrim &a = prim_of(spreader), &b = prim_of(receiver);
       const VeSpreadInfo info = VePrimsShouldSpreadAgainst(a, b, viewport_);
-      known = {spreader, receiver, bool(info), info.centre_line, info.from_image_side};
+      known = {spreader,
+               receiver,
+               bool(info),
+               info.centre_line,
+               info.from_image_side,
+               info.reason == SpreadReason::into_rich_black};
       if (info) known.line_width = veSpreadLineWidth(info);
       known.colour = info.spreader_colour.handle();
     }
@@ -272,6 +278,30 @@ class VeBorderWalk {
       if (veOverprintAlike(prim_of(pixels_.top(sight)), prim_of(other))) return true;
     }
     return false;
+  }
+
+  // Which rich black of that ink shows there beside the receiver, if any.
+  Number rich_black_in(Sight sight, Number receiver, int32_t black) const {
+    for (; sight; sight = pixels_.below(sight)) {
+      const Number number = pixels_.top(sight);
+      if (number == receiver) continue;
+      if (veGoesOnInBlack(prim_of(number), black)) return number;
+      if (veLightensBlack(prim_of(number), black)) return 0;
+    }
+    return 0;
+  }
+
+  // Whether the receiver has no edge of black there, as far as plates may move.
+  bool lies_between_blacks(Number spreader, Number receiver, Sight beside, GPS_point p,
+                           GPS_point way) {
+    const Relation& trap = relation(spreader, receiver);
+    if (!trap.into_rich_black) return false;
+    const int32_t black = *RipColour::of(prim_of(receiver)).super_black_separation();
+    const Number other = rich_black_in(beside, receiver, black);
+    const GPS_point reach = way * (trap.line_width / 2 * ve().scale);
+    return other > spreader &&
+           rich_black_in(pixels_.at(p + reach * 0.5), receiver, black) == other &&
+           rich_black_in(pixels_.at(p + reach), receiver, black) == other;
   }
 
   // What lies behind the receiver within reach of the spreader, which shows in `beside`.
@@ -313,8 +343,12 @@ class VeBorderWalk {
       for (Sight each = outside; each; each = pixels_.below(each)) {
         const Number other = pixels_.top(each);
         if (other > own_ || goes_on_above(own_, inside, other)) continue;
-        note(other, own_, VeBorder::beside, step);
-        note(own_, other, VeBorder::beside, step);
+        if (!lies_between_blacks(other, own_, outside, p, out)) {
+          note(other, own_, VeBorder::beside, step);
+        }
+        if (!lies_between_blacks(own_, other, inside, p, -out)) {
+          note(own_, other, VeBorder::beside, step);
+        }
         if (!reaches_behind_) continue;
         look_behind(own_, inside, other, step, p + out * aside, out);
         look_behind(other, outside, own_, step, p, -out);

@@ -103,4 +103,14 @@ bool VePrimIsSuperBlack(const VePrim& prim) {
   return !vePrimIsIndeterminate(prim) && RipColour::of(prim).super_black_separation();
 }
 
+bool veGoesOnInBlack(const VePrim& prim, int32_t black) {
+  return !vePrimIsIndeterminate(prim) && RipColour::of(prim).super_black_separation() == black;
+}
+
+bool veLightensBlack(const VePrim& prim, int32_t black) {
+  if (vePrimIsIndeterminate(prim)) return true;
+  const std::optional<float> tint = RipColour::of(prim).value(black);
+  return tint && !ask_rip<int32_t>(callbacks().trapcb_tint_is_black, black, *tint);
+}
+
 }  // namespace rip::plugin::trapper

@@ -11,4 +11,10 @@ bool VeSetIndeterminantSpreadColor(RipColour flat, RipColour other, SpreadColor&
 
 bool VePrimIsSuperBlack(const VePrim& prim);
 
+// Beside a rich black of that ink: whether the primitive is one, too. Plain black doesn't count:
+// what only its plate has changes no other.
+bool veGoesOnInBlack(const VePrim& prim, int32_t black);
+// Whether it ends the black of what lies below it.
+bool veLightensBlack(const VePrim& prim, int32_t black);
+
 }  // namespace rip::plugin::trapper

@@ -9,10 +9,8 @@
 namespace rip::plugin::trapper {
 namespace {
 
-// Well above the tolerance by which outlines that coincide may differ.
-constexpr double kBeside = 1e-4;
 // Parts that are shorter come from corners, where the strips of two lines do not quite meet.
-constexpr double kShortest = 64 * kBeside;
+constexpr double kShortest = 64 * VeEdge::kBeside;
 
 // What lies within `reach` of a line.
 class Strip {
@@ -253,16 +251,17 @@ void VeEdge::hide_parts(uint32_t line, Hides hides) {
   hide(line);
 }
 
-void VeEdge::hide_under(const VeArea& area, Sides sides) {
-  compare(area, kBeside, true, [&](uint32_t line, const Strip& strip) {
+void VeEdge::hide_if(bool covered, const VeArea& area, Sides sides, double distance) {
+  compare(area, distance, covered, [&](uint32_t line, const Strip& strip) {
     for (const auto& [from, to] : near_) {
       strip.divide_at(from, places_);
       strip.divide_at(to, places_);
     }
     hide_parts(line, [&](double place) {
       const GPS_point on_edge = strip.at(place);
-      return (sides != Sides::left && area.contains(on_edge - strip.side())) ||
-             (sides != Sides::right && area.contains(on_edge + strip.side()));
+      const bool is_covered = (sides != Sides::left && area.contains(on_edge - strip.side())) ||
+                              (sides != Sides::right && area.contains(on_edge + strip.side()));
+      return is_covered == covered;
     });
   });
 }

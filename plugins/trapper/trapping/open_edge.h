@@ -32,8 +32,16 @@ class VeEdge {
   explicit VeEdge(const PathRef& path);
 
   enum class Sides { left, right, both };
-  // Hides the parts that have the area on one of these sides.
-  void hide_under(const VeArea& area, Sides sides);
+  // Well above the tolerance by which outlines that coincide may differ.
+  static constexpr double kBeside = 1e-4;
+  // Hides the parts that have the area on one of these sides, so far from the edge.
+  void hide_under(const VeArea& area, Sides sides, double distance = kBeside) {
+    hide_if(true, area, sides, distance);
+  }
+  // Hides the others.
+  void hide_unless_under(const VeArea& area, Sides sides, double distance = kBeside) {
+    hide_if(false, area, sides, distance);
+  }
   // Hides what lies farther than `reach` from the area's outline, inside or outside.
   enum class Where { inside, outside };
   void hide_beyond(const VeArea& area, Where where, double reach);
@@ -56,6 +64,7 @@ class VeEdge {
     bool closed;
   };
 
+  void hide_if(bool covered, const VeArea& area, Sides sides, double distance);
   template <typename Divide>
   void compare(const VeArea& area, double reach, bool when_covered, Divide divide);
   template <typename Hides>

@@ -8,6 +8,7 @@
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/borders.h"
+#include "plugins/trapper/trapping/colour_rules.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
 
@@ -69,6 +70,40 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
   return open.rest();
 }
 
+// Without the parts where the spreader's side is black, too, as far as plates may move. The inks
+// under a rich black needn't stay back there, and a gap would show in them.
+PathRef edge_of_rich_black(const VeSpreadInfo& info, PathRef edge, double reach, VeVp& viewport) {
+  const int32_t black = *info.receiver_colour.super_black_separation();
+  const VeEdge::Sides side = veSpreaderSide(info);
+  VePageGrid& grid = veGrid(viewport);
+  Vec<VePrim*> blacks = grid.near(edge, 0);
+  std::erase_if(blacks, [&](VePrim* prim) {
+    // One that doesn't overprint has hidden the edge.
+    return prim == &info.receiver || !veIsAbove(*prim, info.spreader, viewport) ||
+           !veGoesOnInBlack(*prim, black) || !RipColour::of(*prim).overprints();
+  });
+  if (blacks.empty()) return edge;
+  Vec<VePrim*> lighter = grid.near(edge, reach);
+  std::erase_if(lighter, [&](VePrim* prim) { return !veLightensBlack(*prim, black); });
+  VeEdge between_blacks(edge);
+  for (VePrim* prim : blacks) {
+    between_blacks.show_all();
+    for (const double distance : {VeEdge::kBeside, reach / 2, reach}) {
+      between_blacks.hide_unless_under(grid.area_of(*prim), side, distance);
+      if (between_blacks.is_hidden()) break;
+      for (VePrim* other : lighter) {
+        if (veIsAbove(*other, *prim, viewport)) {
+          between_blacks.hide_under(grid.area_of(*other), side, distance);
+        }
+      }
+    }
+    if (between_blacks.is_hidden()) continue;
+    edge = between_blacks.hidden();
+    between_blacks = VeEdge(edge);
+  }
+  return edge;
+}
+
 }  // namespace
 
 PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window) {
@@ -88,7 +123,9 @@ PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewpo
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};
   const auto make = [&] {
     const GPS_box window = viewport.box.grown(line_width);
-    return VeOutline{visible_edge(info.lower(), info.upper(), window, viewport)};
+    const PathRef edge = visible_edge(info.lower(), info.upper(), window, viewport);
+    if (info.reason != SpreadReason::into_rich_black) return VeOutline{edge};
+    return VeOutline{edge_of_rich_black(info, edge, line_width / 2, viewport)};
   };
   return veCachedPath(info.receiver, key, make).path;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "plugins/trapper/trapping/decision.h"
+#include "plugins/trapper/trapping/open_edge.h"
 
 namespace rip::plugin::trapper {
 
@@ -23,6 +24,11 @@ class VeFineFlatness {
 PathRef FullGetStrokeSpreadPath(const VeSpreadInfo& info, double line_width, VeVp& viewport);
 // The same, worked out from the outlines on a crowded page, too.
 PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewport);
+
+// The side of such an edge on which the spreader lies.
+inline VeEdge::Sides veSpreaderSide(const VeSpreadInfo& info) {
+  return info.spreader_is_above ? VeEdge::Sides::left : VeEdge::Sides::right;
+}
 
 // Where the lower primitive ends under the upper one, within the window.
 PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window);

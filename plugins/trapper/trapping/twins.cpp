@@ -213,6 +213,11 @@ class TrapFollower {
   void add_trap(const Neighbour& neighbour, VeEdge& edge, const VeArea& area,
                 const VeOutline& shows, Vec<VeTwinTrap>& traps) {
     const bool is_twin = neighbour.role == Role::twin;
+    // What overprints the spreader, too, has no edge with it there.
+    if (!is_twin && veIsAbove(*neighbour.prim, info_.spreader, viewport_) &&
+        RipColour::of(*neighbour.prim).overprints()) {
+      edge.hide_under(area, veSpreaderSide(info_));
+    }
     const double line_width = line_width_on(neighbour);
     edge.hide_beyond(area, VeEdge::Where::outside, line_width / 2 + rip_pixel());
     if (edge.is_hidden()) return;
