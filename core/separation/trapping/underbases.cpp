@@ -105,12 +105,36 @@ class Underbases {
       if (users.size() == kMost) return true;
       users.push_back(at);
     }
+    std::vector<size_t> bases, others;
     for (size_t user : users) {
-      if (!is_solid(objects_[user], ink) || has_others_near(user, user, users)) continue;
+      const bool is_base = is_solid(objects_[user], ink) && !has_others_near(user, user, users);
+      (is_base ? bases : others).push_back(user);
+    }
+    for (size_t count = bases.size() + 1; bases.size() < count;) {
+      count = bases.size();
+      std::erase_if(bases, [&](size_t base) {
+        if (!shares_objects(base, others)) return false;
+        others.push_back(base);
+        return true;
+      });
+    }
+    for (size_t base : bases) {
       if ((patience_ -= std::ssize(objects_)) < 0) return true;
-      if (!mark(user, ink, users)) return false;
+      if (!mark(base, ink, others)) return false;
     }
     return true;
+  }
+
+  // Whether something lies on the fill and also on another one that is no underbase. Its edges
+  // would take ink from the one as they do from the other.
+  bool shares_objects(size_t base, std::span<const size_t> others) {
+    patience_ -= std::ssize(objects_);
+    const pixel_box around = with_neighbours(objects_[base].box);
+    for (size_t at = 0; at < objects_.size() && patience_ >= 0; ++at) {
+      if (at != base && meet(objects_[at].box, around) && has_others_near(at, base, others))
+        return true;
+    }
+    return patience_ < 0;
   }
 
   // Whether the object has any of these.
