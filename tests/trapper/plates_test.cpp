@@ -723,13 +723,16 @@ TEST_F(TrappedPlates, InksStayBackUnderBlackOnlyWhereItEnds) {
     }
 
     begin_scene(kYellow);
-    host_.add(rectangle(0, 0, 60, 120), bar);
-    host_.add(rectangle(0, 50, 60, 120), {{kNo, kNo, kNo, 0.4f, kNo, kNo}, true});
+    host_.add((rectangle(0, 0, 60, 120) + rectangle(54, 102, 56, 114)).even_odd(), bar);
+    host_.add(rectangle(55, 30, 56, 40), Colour());
+    host_.add(rectangle(0, 50, 60, 90), {{kNo, kNo, kNo, 0.4f, kNo, kNo}, true});
     host_.add(rectangle(60, 0, 120, 120), panel);
     add_crowd(is_crowded);
     trap();
     EXPECT_EQ(plates_.at(62, 20)[4], 0.5f);
+    EXPECT_EQ(plates_.at(62, 35)[4], 0) << "near a thin white rule";
     EXPECT_EQ(plates_.at(62, 80)[4], 0) << "beside gray";
+    EXPECT_EQ(plates_.at(62, 108)[4], 0) << "near a slit";
   }
 }
 

@@ -280,15 +280,13 @@ class VeBorderWalk {
     return false;
   }
 
-  // Which rich black of that ink shows there beside the receiver, if any.
-  Number rich_black_in(Sight sight, Number receiver, int32_t black) const {
-    for (; sight; sight = pixels_.below(sight)) {
-      const Number number = pixels_.top(sight);
-      if (number == receiver) continue;
-      if (veGoesOnInBlack(prim_of(number), black)) return number;
-      if (veLightensBlack(prim_of(number), black)) return 0;
+  // Whether a rich black of that ink shows there that lies above the spreader.
+  bool is_rich_black(Sight sight, Number spreader, int32_t black) const {
+    for (; pixels_.top(sight) > spreader; sight = pixels_.below(sight)) {
+      if (veGoesOnInBlack(prim_of(pixels_.top(sight)), black)) return true;
+      if (veLightensBlack(prim_of(pixels_.top(sight)), black)) return false;
     }
-    return 0;
+    return false;
   }
 
   // Whether the receiver has no edge of black there, as far as plates may move.
@@ -297,11 +295,16 @@ class VeBorderWalk {
     const Relation& trap = relation(spreader, receiver);
     if (!trap.into_rich_black) return false;
     const int32_t black = *RipColour::of(prim_of(receiver)).super_black_separation();
-    const Number other = rich_black_in(beside, receiver, black);
-    const GPS_point reach = way * (trap.line_width / 2 * ve().scale);
-    return other > spreader &&
-           rich_black_in(pixels_.at(p + reach * 0.5), receiver, black) == other &&
-           rich_black_in(pixels_.at(p + reach), receiver, black) == other;
+    if (!is_rich_black(beside, spreader, black)) return false;
+    const double reach = trap.line_width / 2 * ve().scale;
+    Sight last = beside;
+    // No pixel is left out, for a rule may be as thin. The outline itself is up to two off.
+    for (double depth = 2; depth < reach + 1; depth++) {
+      const Sight sight = pixels_.at(p + way * depth);
+      if (sight != last && !is_rich_black(sight, spreader, black)) return false;
+      last = sight;
+    }
+    return true;
   }
 
   // What lies behind the receiver within reach of the spreader, which shows in `beside`.

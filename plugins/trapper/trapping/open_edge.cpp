@@ -9,8 +9,10 @@
 namespace rip::plugin::trapper {
 namespace {
 
+// Well above the tolerance by which outlines that coincide may differ.
+constexpr double kBeside = 1e-4;
 // Parts that are shorter come from corners, where the strips of two lines do not quite meet.
-constexpr double kShortest = 64 * VeEdge::kBeside;
+constexpr double kShortest = 64 * kBeside;
 
 // What lies within `reach` of a line.
 class Strip {
@@ -24,12 +26,17 @@ class Strip {
 
   // From where to where along the axis it lies in the strip, if it does.
   void add_part_of(const VeLine& line, Vec<std::pair<double, double>>& parts) const {
+    add_part_of(line, -reach_, reach_, parts);
+  }
+  // The same between two heights, of which those on the left are positive.
+  void add_part_of(const VeLine& line, double lowest, double highest,
+                   Vec<std::pair<double, double>>& parts) const {
     const GPS_point a = line.from - axis_.from, b = line.to - axis_.from;
     const double height_a = cross(way_, a) / length_, height_b = cross(way_, b) / length_;
-    if (std::min(height_a, height_b) > reach_ || std::max(height_a, height_b) < -reach_) return;
+    if (std::min(height_a, height_b) > highest || std::max(height_a, height_b) < lowest) return;
     const double along_a = dot(way_, a) / length_, along_b = dot(way_, b) / length_;
     const auto end = [&](double height, double along) {
-      const double inside = std::clamp(height, -reach_, reach_);
+      const double inside = std::clamp(height, lowest, highest);
       if (inside == height) return along;
       return along_a + (along_b - along_a) * ((inside - height_a) / (height_b - height_a));
     };
@@ -156,7 +163,6 @@ template <typename Divide>
 void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide divide) {
   const VeLineRuns& outline = area.outline();
   Vec<const VeLineRuns::Run*> near_group, runs_near;
-  Vec<const VeLine*> lines_near;
   // Where the line before ended.
   GPS_point end;
   bool is_known = false, covered = false;
@@ -178,18 +184,18 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
         is_known = false;
         continue;
       }
-      lines_near.clear();
+      lines_near_.clear();
       const GPS_box near = edge_.lines[i].box().grown(reach);
       for (const VeLineRuns::Run* other : runs_near) {
         if (!other->box.meets(near)) continue;
         for (const VeLine& line : outline.lines_of(*other)) {
-          if (line.box().meets(near)) lines_near.push_back(&line);
+          if (line.box().meets(near)) lines_near_.push_back(&line);
         }
       }
-      if (!lines_near.empty()) {
+      if (!lines_near_.empty()) {
         const Strip strip(edge_.lines[i], reach);
         near_.clear();
-        for (const VeLine* line : lines_near) strip.add_part_of(*line, near_);
+        for (const VeLine* line : lines_near_) strip.add_part_of(*line, near_);
         if (!near_.empty()) {
           places_.assign({0, strip.length()});
           divide(i, strip);
@@ -251,17 +257,35 @@ void VeEdge::hide_parts(uint32_t line, Hides hides) {
   hide(line);
 }
 
-void VeEdge::hide_if(bool covered, const VeArea& area, Sides sides, double distance) {
-  compare(area, distance, covered, [&](uint32_t line, const Strip& strip) {
+void VeEdge::hide_under(const VeArea& area, Sides sides) {
+  compare(area, kBeside, true, [&](uint32_t line, const Strip& strip) {
     for (const auto& [from, to] : near_) {
       strip.divide_at(from, places_);
       strip.divide_at(to, places_);
     }
     hide_parts(line, [&](double place) {
       const GPS_point on_edge = strip.at(place);
-      const bool is_covered = (sides != Sides::left && area.contains(on_edge - strip.side())) ||
-                              (sides != Sides::right && area.contains(on_edge + strip.side()));
-      return is_covered == covered;
+      return (sides != Sides::left && area.contains(on_edge - strip.side())) ||
+             (sides != Sides::right && area.contains(on_edge + strip.side()));
+    });
+  });
+}
+
+void VeEdge::hide_unless(Covers covers, const VeArea& area, Sides side, double reach) {
+  const bool when_covered = covers == Covers::nothing;
+  const double way = side == Sides::left ? 1 : -1;
+  const auto [lowest, highest] = std::minmax({way * kBeside, way * reach});
+  compare(area, reach, when_covered, [&](uint32_t line, const Strip& strip) {
+    near_.clear();
+    for (const VeLine* other : lines_near_) strip.add_part_of(*other, lowest, highest, near_);
+    for (const auto& [from, to] : near_) {
+      strip.divide_at(from, places_);
+      strip.divide_at(to, places_);
+    }
+    hide_parts(line, [&](double place) {
+      const auto has = [&](const auto& part) { return part.first < place && place < part.second; };
+      const GPS_point beside = strip.at(place) + strip.side() * (way * kBeside / reach);
+      return std::ranges::any_of(near_, has) || area.contains(beside) == when_covered;
     });
   });
 }

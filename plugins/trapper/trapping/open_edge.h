@@ -32,16 +32,11 @@ class VeEdge {
   explicit VeEdge(const PathRef& path);
 
   enum class Sides { left, right, both };
-  // Well above the tolerance by which outlines that coincide may differ.
-  static constexpr double kBeside = 1e-4;
-  // Hides the parts that have the area on one of these sides, so far from the edge.
-  void hide_under(const VeArea& area, Sides sides, double distance = kBeside) {
-    hide_if(true, area, sides, distance);
-  }
-  // Hides the others.
-  void hide_unless_under(const VeArea& area, Sides sides, double distance = kBeside) {
-    hide_if(false, area, sides, distance);
-  }
+  // Hides the parts that have the area on one of these sides.
+  void hide_under(const VeArea& area, Sides sides);
+  // Hides the parts unless the area covers all, or nothing, within `reach` on the left or right.
+  enum class Covers { all, nothing };
+  void hide_unless(Covers covers, const VeArea& area, Sides side, double reach);
   // Hides what lies farther than `reach` from the area's outline, inside or outside.
   enum class Where { inside, outside };
   void hide_beyond(const VeArea& area, Where where, double reach);
@@ -64,7 +59,6 @@ class VeEdge {
     bool closed;
   };
 
-  void hide_if(bool covered, const VeArea& area, Sides sides, double distance);
   template <typename Divide>
   void compare(const VeArea& area, double reach, bool when_covered, Divide divide);
   template <typename Hides>
@@ -81,6 +75,7 @@ class VeEdge {
   Vec<Gap> gaps_;  // in the other lines
 
   // Of the line at hand: where an area's outline comes near it, and how that divides it.
+  Vec<const VeLine*> lines_near_;
   Vec<std::pair<double, double>> near_;
   Vec<double> places_;
 };

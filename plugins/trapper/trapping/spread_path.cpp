@@ -88,14 +88,11 @@ PathRef edge_of_rich_black(const VeSpreadInfo& info, PathRef edge, double reach,
   VeEdge between_blacks(edge);
   for (VePrim* prim : blacks) {
     between_blacks.show_all();
-    for (const double distance : {VeEdge::kBeside, reach / 2, reach}) {
-      between_blacks.hide_unless_under(grid.area_of(*prim), side, distance);
+    between_blacks.hide_unless(VeEdge::Covers::all, grid.area_of(*prim), side, reach);
+    for (VePrim* other : lighter) {
       if (between_blacks.is_hidden()) break;
-      for (VePrim* other : lighter) {
-        if (veIsAbove(*other, *prim, viewport)) {
-          between_blacks.hide_under(grid.area_of(*other), side, distance);
-        }
-      }
+      if (!veIsAbove(*other, *prim, viewport)) continue;
+      between_blacks.hide_unless(VeEdge::Covers::nothing, grid.area_of(*other), side, reach);
     }
     if (between_blacks.is_hidden()) continue;
     edge = between_blacks.hidden();
