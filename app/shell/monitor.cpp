@@ -18,6 +18,7 @@
 namespace rip {
 
 OperatorSide operator_side;
+std::string* text_set_aside = nullptr;
 
 namespace {
 
@@ -142,6 +143,10 @@ void gui_monitor_puts(std::string_view text) {
 }
 
 void MonitorText(std::string_view text) {
+  if (text_set_aside) {
+    text_set_aside->append(text);
+    return;
+  }
   if (has_printed_too_much(text.size())) return;
   std::string silent(text);
   bool bell = std::erase(silent, '\a') > 0;

@@ -27,6 +27,9 @@ void gui_monitor_printf(std::string_view format, const Arguments&... arguments) 
 // What the monitor device does with a text.
 void MonitorText(std::string_view text);
 
+// While there is one, texts are added to it and not shown.
+extern std::string* text_set_aside;
+
 // The log belongs to the program that has the data folder's lock; until then it is not written.
 void StartLog(const std::string& path);
 // From now on no power cut takes what the log says.

@@ -89,6 +89,7 @@ void fatal_exit() {
 void fatal_exit_text(const std::string& text) {
   if (text.empty()) fatal_exit();
   if (!shutting_down) platform::write_crash_note();
+  text_set_aside = nullptr;
   gui_monitor_puts(text.ends_with('\n') ? text : text + "\n");
   tell_operator(operator_side.show_fatal, translated(text));
   shut_down(1);

@@ -321,6 +321,41 @@ TEST_F(Queues, WithoutAnOperatorPagesFollowTheFirstThatGetsToTheirDeviceAgain) {
   operator_side.ask = operators;
 }
 
+// One page after the other would fail there, and be due again before the last had its turn.
+TEST_F(Queues, WithoutAnOperatorAFullFolderHoldsUpNoOther) {
+  const auto operators = std::exchange(operator_side.ask, nullptr);
+  for (int i = 0; i < 7; ++i) add_page(1);
+  const std::vector<uint32_t> other_folder = {0, 0, 0, 0, 1};
+  add_page(2, other_folder);
+  EnableOutput();
+  const auto finish = [](uint32_t page, PageOutcome outcome) {
+    ASSERT_EQ(TakeNextOutputPage(), page);
+    FinishOutputPage(outcome, stored(page));
+  };
+  const auto wait_for_next_try = [] {
+    EXPECT_EQ(TakeNextOutputPage(), std::nullopt);
+    for (const int64_t end = GuiClock() + 10'000; GetActiveQueueLength() == 0;) {
+      ASSERT_LT(GuiClock(), end);
+      platform::sleep_milliseconds(10);
+      RetryFailedPages(false);
+    }
+  };
+  for (uint32_t page : {0, 1, 2}) finish(page, PageOutcome::held_for_a_time);
+  finish(7, PageOutcome::completed);
+  wait_for_next_try();
+  EXPECT_EQ(state(), "03|1*2*4*5*6*7|");
+  finish(0, PageOutcome::held_for_a_time);  // it is too large for the room that is left
+  finish(3, PageOutcome::completed);
+  wait_for_next_try();
+  for (uint32_t page : {0, 1, 2}) finish(page, PageOutcome::held_for_a_time);  // full once more
+  wait_for_next_try();
+  finish(0, PageOutcome::completed);
+  wait_for_next_try();
+  for (uint32_t page : {1, 2, 4, 5, 6}) finish(page, PageOutcome::completed);
+  EXPECT_EQ(state(), "|73012456|");
+  operator_side.ask = operators;
+}
+
 TEST_F(Queues, WithoutAnOperatorNoPageOvertakesAnOlderOneForItsPlace) {
   const auto operators = std::exchange(operator_side.ask, nullptr);
   const auto add_plate = [](const char* name, int number, const char* plate) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -13,20 +14,36 @@
 namespace rip {
 namespace {
 
-// Soon after a short trouble, and not too often for a page that never gets out.
-constexpr int64_t kFirstWait = 2000, kLongestWait = 240'000;
-// Somebody stands at the printer, and waits to see it go on.
-constexpr int64_t kLongestWaitForPrinter = 30'000;
-constexpr int64_t kNotDue = INT64_MAX;
+// Soon after a short trouble, and not too often for one that lasts. Somebody who has made room in
+// the folder, or stands at the printer, waits to see it go on.
+constexpr int64_t kFirstWait = 2000, kLongestWait = 10'000, kLongestWaitForPrinter = 30'000;
+// So many pages in a row have no trouble of their own: it is the folder's.
+constexpr size_t kFewestOfFolder = 3;
+
+// A folder that has refused pages. They are tried in turn, so that thousands cost no more than one.
+struct Folder {
+  int64_t next_try = 0, wait = kFirstWait;
+  std::set<uint32_t> refused = {};  // since it has taken one
+  bool is_just_free = false;        // and the first that were held are yet to come
+
+  bool is_blocked() const { return refused.size() >= kFewestOfFolder; }
+};
+std::map<std::string, Folder> folders;  // by their devices' settings
 
 struct HeldUp {
-  int64_t next_try = kNotDue, wait = 0;
-  std::string destination = {}, document = {};
+  Folder* folder = nullptr;
+  std::string document = {};
   int32_t job = 0, page = 0;
-  bool hastened = false;
+  int64_t last_turn = 0;
+  bool has_failed = false;
+  bool has_turn = false;  // it may go there although that is blocked
+  bool follows = false;   // one that has got there
+  bool has_followed = false;
+  bool has_own_trouble = false;  // it has failed where others got through
 };
 // By their numbers, which grow with each page that is made.
 std::map<uint32_t, HeldUp> pages;
+int64_t turns = 0;
 
 struct BlockedWay {
   int64_t next_try = 0, wait = 0;
@@ -34,12 +51,17 @@ struct BlockedWay {
 std::map<std::string, BlockedWay> blocked_ways;
 
 // The device's settings tell the folder.
-std::string destination_of(const PageDescription& page) {
+std::string settings_of(const PageDescription& page) {
   return std::string(page.device_name).append(device_settings_of(page.header));
 }
 
-HeldUp described(const PageDescription& page) {
-  return {.destination = destination_of(page),
+Folder* known_folder(const PageDescription& page) {
+  const auto found = folders.find(settings_of(page));
+  return found == folders.end() ? nullptr : &found->second;
+}
+
+HeldUp described(const PageDescription& page, Folder* folder) {
+  return {.folder = folder,
           .document = std::string(bare_job_name(page.header)),
           .job = page.header.job_number,
           .page = page.header.page_number};
@@ -48,65 +70,87 @@ HeldUp described(const PageDescription& page) {
 // A correction comes behind all of the older version, whose plates would else lie among its own. A
 // flat's name doesn't tell which pages are on it: any may have those of an older one.
 bool comes_behind(const HeldUp& page, const HeldUp& older) {
-  if (page.destination != older.destination) return false;
+  if (page.folder != older.folder) return false;
   if (is_flat_name(page.document)) return is_flat_name(older.document);
   return page.document == older.document && (page.job != older.job || page.page == older.page);
 }
 
 HeldUp& entry_of(uint32_t number, const PageDescription& page) {
   const auto found = pages.find(number);
-  return found != pages.end() ? found->second : pages[number] = described(page);
+  if (found != pages.end()) return found->second;
+  return pages[number] = described(page, &folders[settings_of(page)]);
+}
+
+void give_turn(HeldUp& page) {
+  page.last_turn = ++turns;
+  page.has_turn = true;
 }
 
 }  // namespace
 
 void ForgetHeldUpPages() {
   pages.clear();
+  folders.clear();
   blocked_ways.clear();
 }
 
 void ForgetHeldUpPage(uint32_t number) {
   pages.erase(number);
+  if (pages.empty()) folders.clear();
 }
 
 void HoldUpPage(uint32_t number, const PageDescription& page) {
   HeldUp& held = entry_of(number, page);
-  held.wait = std::clamp(2 * held.wait, kFirstWait, kLongestWait);
-  held.next_try = GuiClock() + held.wait;
+  Folder& folder = *held.folder;
+  const bool was_blocked = folder.is_blocked();
+  if (!held.has_own_trouble) folder.refused.insert(number);
+  held.has_own_trouble |= held.has_followed && !was_blocked;
+  held.has_turn = held.follows = held.has_followed = false;
+  held.has_failed = true;
+  held.last_turn = ++turns;
+  folder.next_try = GuiClock() + folder.wait;
 }
 
 void HoldUpPageOfLastRun(uint32_t number, const PageDescription& page) {
   entry_of(number, page);
 }
 
-bool HoldUpPageBehind(uint32_t older, uint32_t number, const PageDescription& page) {
+bool HoldUpPageBehind(uint32_t number, const PageDescription& page) {
   const bool is_new = !pages.contains(number);
-  HeldUp &own = entry_of(number, page), &first = pages[older];
-  // That a page comes is reason enough to look once whether the trouble is over.
-  if (is_new && own.page == first.page) first.next_try = 0;
-  own.next_try = first.next_try;
+  HeldUp& held = entry_of(number, page);
+  held.has_turn = held.has_followed = false;
+  held.follows = held.folder->is_just_free;
   return is_new;
 }
 
 // A page that fails all the same has its own trouble, and would be tried behind every other.
 void NoteArrivedPage(uint32_t number, const PageDescription& page) {
-  pages.erase(number);
-  if (pages.empty()) return;
-  const std::string destination = destination_of(page);
+  const auto own = pages.find(number);
+  const bool is_over = own != pages.end() && own->second.has_own_trouble;
+  ForgetHeldUpPage(number);
+  Folder* folder = known_folder(page);
+  if (!folder) return;
+  if (folder->is_blocked() || is_over) folder->wait = kFirstWait;
+  folder->is_just_free |= folder->is_blocked();
+  folder->refused.clear();
   for (auto& [other, held] : pages) {
-    if (held.destination != destination || held.next_try == kNotDue) continue;
-    if (!std::exchange(held.hastened, true)) held.next_try = 0;
+    if (held.folder != folder) continue;
+    if (is_over) held.has_own_trouble = false;
+    held.follows |= !held.has_own_trouble && !held.has_followed;
   }
 }
 
 bool IsForSamePlace(const PageDescription& page, const PageDescription& older) {
   return !is_flat_name(bare_job_name(page.header)) &&
          page.header.page_number == older.header.page_number &&
-         comes_behind(described(page), described(older));
+         settings_of(page) == settings_of(older) &&
+         comes_behind(described(page, nullptr), described(older, nullptr));
 }
 
 std::optional<uint32_t> HeldUpBefore(uint32_t number, const PageDescription& page) {
-  const HeldUp own = described(page);
+  Folder* folder = known_folder(page);
+  if (!folder) return {};
+  const HeldUp own = described(page, folder);
   for (const auto& [older, held] : pages) {
     if (older >= number) break;
     if (comes_behind(own, held)) return older;
@@ -118,12 +162,50 @@ bool AreAnyHeldUp() {
   return !pages.empty();
 }
 
+bool IsFolderBlocked(uint32_t number, const PageDescription& page) {
+  const auto own = pages.find(number);
+  const Folder* folder = own != pages.end() ? own->second.folder : known_folder(page);
+  if (!folder) return false;
+  const bool has_turn = own != pages.end() && own->second.has_turn;
+  return folder->is_just_free || (folder->is_blocked() && !has_turn);
+}
+
+bool IsTriedAgain(uint32_t number) {
+  const auto found = pages.find(number);
+  return found != pages.end() && (found->second.has_failed || found->second.folder->is_blocked());
+}
+
+void FreeFolders() {
+  for (auto& [settings, folder] : folders) folder = {};
+}
+
 std::vector<uint32_t> TakeDuePages() {
-  std::vector<uint32_t> due;
+  // The first, so that they leave in their order, and another, for the first may be too large.
+  struct Next {
+    HeldUp *first = nullptr, *other = nullptr;
+  };
+  std::map<Folder*, Next> due_folders;
   for (auto& [number, held] : pages) {
-    if (held.next_try > GuiClock()) continue;
-    held.next_try = kNotDue;
-    due.push_back(number);
+    if (held.folder->next_try > GuiClock()) continue;
+    Next& next = due_folders[held.folder];
+    if (!next.first) {
+      next.first = &held;
+    } else if (!next.other || held.last_turn < next.other->last_turn) {
+      next.other = &held;
+    }
+  }
+  for (const auto& [folder, next] : due_folders) {
+    give_turn(*next.first);
+    if (next.other) give_turn(*next.other);
+    folder->wait = std::min(2 * folder->wait, kLongestWait);
+    folder->next_try = GuiClock() + folder->wait;
+  }
+  std::vector<uint32_t> due;
+  for (auto& [settings, folder] : folders) folder.is_just_free = false;
+  for (auto& [number, held] : pages) {
+    const bool follows = std::exchange(held.follows, false);
+    held.has_followed |= follows;
+    if (held.has_turn || follows) due.push_back(number);
   }
   return due;
 }

@@ -14,13 +14,13 @@ namespace rip {
 void ForgetHeldUpPages();
 void ForgetHeldUpPage(uint32_t number);
 
-// It has failed, and has its next try after a wait that grows.
+// It has failed, and is tried again, in turn with others for its folder.
 void HoldUpPage(uint32_t number, const PageDescription& page);
-// The last run has left it so: it is due.
+// The last run has left it so.
 void HoldUpPageOfLastRun(uint32_t number, const PageDescription& page);
-// It has its next try with the one that it waits for. True for the first time.
-bool HoldUpPageBehind(uint32_t older, uint32_t number, const PageDescription& page);
-// Where one has arrived the trouble is over.
+// It has not been tried, for others wait there. True for the first time.
+bool HoldUpPageBehind(uint32_t number, const PageDescription& page);
+// Where one has arrived the trouble is over, and the others follow.
 void NoteArrivedPage(uint32_t number, const PageDescription& page);
 
 // Whether a page comes for the place of an older one: the same page of a document of that name, on
@@ -30,7 +30,12 @@ bool IsForSamePlace(const PageDescription& page, const PageDescription& older);
 std::optional<uint32_t> HeldUpBefore(uint32_t number, const PageDescription& page);
 bool AreAnyHeldUp();
 
-// Each only once, until it fails again.
+// Whether a page's folder takes none for now: several have failed there, and it isn't this one's
+// turn to be tried.
+bool IsFolderBlocked(uint32_t number, const PageDescription& page);
+// Whether nobody learns anything new when it fails once more.
+bool IsTriedAgain(uint32_t number);
+void FreeFolders();  // all are about to be tried
 std::vector<uint32_t> TakeDuePages();
 
 // ---- Printers that can't be reached. Their pages stay in the Active queue, for sheets that come

@@ -11,9 +11,11 @@
 #include "app/shell/alerts.h"
 #include "app/shell/crash_notes.h"
 #include "app/shell/gui_timers.h"
+#include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/direct_output.h"
 #include "app/shell/output/disk_watch.h"
+#include "app/shell/output/held_up_pages.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/page_sender.h"
@@ -50,6 +52,31 @@ int64_t last_progress = 0;
 
 enum class Turn { progress, waiting, nothing_to_do };
 
+// A folder that is full for a night would fill the log: what is said at another try is only told
+// when that ends otherwise.
+std::string said_again;
+
+class TryOfPage {
+ public:
+  TryOfPage() : blame_(GetQueue(kOutputQueue).entries.front()) {
+    if (IsTriedAgain(GetQueue(kOutputQueue).entries.front().number)) text_set_aside = &said_again;
+  }
+  ~TryOfPage() {
+    text_set_aside = nullptr;
+    if (!current) said_again.clear();
+  }
+  TryOfPage(const TryOfPage&) = delete;
+  TryOfPage& operator=(const TryOfPage&) = delete;
+
+ private:
+  PageCrashNote blame_;
+};
+
+void tell_what_was_said() {
+  text_set_aside = nullptr;
+  if (!said_again.empty()) gui_monitor_puts(std::exchange(said_again, {}));
+}
+
 // ---------------------------------------------------------------- the end of a page
 
 // Without an operator nobody would switch output on again: the page has one more try, and then
@@ -58,13 +85,14 @@ void finish(const PageVerdict& verdict, bool may_recover = false) {
   const ThroughputEntry entry = GetQueue(kOutputQueue).entries.front();
   const bool held = verdict.hold || (verdict.disable && !IsAttended() && entry.retried);
   const bool waits = held && !verdict.hold && may_recover && !entry.way.empty();
-  FinishOutputPage(!verdict.failed   ? PageOutcome::completed
-                   : !held           ? PageOutcome::again
-                   : waits           ? PageOutcome::waits
-                   : verdict.in_vain ? PageOutcome::given_up
-                   : may_recover     ? PageOutcome::held_for_a_time
-                                     : PageOutcome::held,
-                   current->file.page());
+  const PageOutcome outcome = !verdict.failed   ? PageOutcome::completed
+                              : !held           ? PageOutcome::again
+                              : waits           ? PageOutcome::waits
+                              : verdict.in_vain ? PageOutcome::given_up
+                              : may_recover     ? PageOutcome::held_for_a_time
+                                                : PageOutcome::held;
+  if (outcome != PageOutcome::held_for_a_time) tell_what_was_said();
+  FinishOutputPage(outcome, current->file.page());
   if (held) {
     gui_monitor_printf(waits ? "Page \"%s\" has failed: it waits, and so do those behind it.\n"
                              : "Page \"%s\" has failed: it is held.\n",
@@ -186,7 +214,7 @@ Turn take_turn() {
   if (job_end && job_end->going_on()) return Turn::waiting;
   job_end.reset();
   if (current) {
-    const PageCrashNote blame(GetQueue(kOutputQueue).entries.front());
+    const TryOfPage page;
     if (!current->page) return start_page();
     return current->sender ? send_page() : close_page();
   }
@@ -197,7 +225,7 @@ Turn take_turn() {
   if (over != open_jobs.end()) return begin_job_end(over);
   const auto number = TakeNextOutputPage();
   if (!number) return Turn::nothing_to_do;
-  const PageCrashNote blame(GetQueue(kOutputQueue).entries.front());
+  const TryOfPage page;
   return OutputPage(*number);
 }
 

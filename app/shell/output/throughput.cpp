@@ -287,26 +287,37 @@ std::optional<size_t> next_active() {
   return next == active.end() ? std::nullopt : std::optional(size_t(next - active.begin()));
 }
 
-// Whether a page has to wait for an older one, and is held with it.
+// Somebody may have seen to it.
+bool is_still_held_up(uint32_t number) {
+  const auto place = FindPageInQueues(number);
+  if (place && entries(place->queue)[place->index].failed) return true;
+  if (!place || place->queue == kHeldQueue) ForgetHeldUpPage(number);
+  return false;
+}
+
+bool has_to_wait(uint32_t number, const PageDescription& page) {
+  while (const auto older = HeldUpBefore(number, page)) {
+    if (is_still_held_up(*older)) return true;
+    ForgetHeldUpPage(*older);  // it is on its way
+  }
+  return IsFolderBlocked(number, page);
+}
+
+// Whether a page has to wait for older ones, and is held with them.
 bool hold_behind_older(size_t index) {
   const uint32_t number = entries(kActiveQueue)[index].number;
   PageBuffer file;
-  if (IsAttended() || !AreAnyHeldUp() || !OpenPageBuffer(file, number)) return false;
-  while (const auto older = HeldUpBefore(number, file.page())) {
-    const auto place = FindPageInQueues(*older);
-    if (!place || !entries(place->queue)[place->index].failed) {
-      ForgetHeldUpPage(*older);  // somebody has seen to it
-      continue;
-    }
-    ThroughputEntry entry = RemoveQueueEntry({kActiveQueue, index});
-    if (HoldUpPageBehind(*older, number, file.page())) {
-      gui_monitor_printf("Page \"%s\" comes behind an older one: it is held.\n", entry.job_name);
-    }
-    entry.failed = true;
-    InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
-    return true;
+  if (IsAttended() || !AreAnyHeldUp() || !OpenPageBuffer(file, number) ||
+      !has_to_wait(number, file.page())) {
+    return false;
   }
-  return false;
+  ThroughputEntry entry = RemoveQueueEntry({kActiveQueue, index});
+  if (HoldUpPageBehind(number, file.page())) {
+    gui_monitor_printf("Page \"%s\" comes behind an older one: it is held.\n", entry.job_name);
+  }
+  entry.failed = true;
+  InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
+  return true;
 }
 
 // One that has failed for good, as on film, would be tried again by the next start, and replace the
@@ -424,12 +435,15 @@ void LoadThroughputState() {
 void RetryFailedPages(bool all) {
   if (IsAttended()) return;
   if (IsAnyWayDue()) OutputNextPage();
-  const std::vector<uint32_t> due = TakeDuePages();
-  if (!all && due.empty()) return;
   std::vector<uint32_t> pages;
-  for (const ThroughputEntry& entry : entries(kHeldQueue)) {
-    if (entry.failed && (all || std::ranges::binary_search(due, entry.number)))
-      pages.push_back(entry.number);
+  if (all) {
+    FreeFolders();
+    for (const ThroughputEntry& entry : entries(kHeldQueue)) {
+      if (entry.failed) pages.push_back(entry.number);
+    }
+  } else {
+    pages = TakeDuePages();
+    std::erase_if(pages, [](uint32_t number) { return !is_still_held_up(number); });
   }
   if (pages.empty()) return;
   for (uint32_t number : pages) {
@@ -437,7 +451,9 @@ void RetryFailedPages(bool all) {
     const auto newer = std::ranges::find_if(
         entries(kActiveQueue), [&](const auto& entry) { return entry.number > number; });
     const auto index = size_t(newer - entries(kActiveQueue).begin());
-    InsertQueueEntry({kActiveQueue, index}, RemoveQueueEntry(*FindPageInQueues(number)));
+    ThroughputEntry entry = RemoveQueueEntry(*FindPageInQueues(number));
+    entry.retried = !all;  // it has had its second try
+    InsertQueueEntry({kActiveQueue, index}, std::move(entry));
   }
   SaveThroughputState();
   OutputNextPage();
