@@ -1,8 +1,11 @@
 // From the bytes of a job to text.
 #include "core/interp/ink_names.h"
 
+#include <algorithm>
 #include <cstdint>
 
+#include "core/interp/dict.h"
+#include "core/interp/names.h"
 #include "core/interp/string_text.h"
 #include "framework/text.h"
 
@@ -24,6 +27,28 @@ std::string ink_name_text(std::string_view bytes) {
 
 std::string ink_name_text(const ps_object& object) {
   return ink_name_text(name_or_string_text(object));
+}
+
+bool respell_ink(ps_object& ink) {
+  constexpr size_t kLongestName = 127;
+  if (!ink.is(PsType::name) && !ink.is(PsType::string)) return true;
+  const std::string text = ink_name_text(ink);
+  if (text == name_or_string_text(ink) || text.size() > kLongestName) return true;
+  name_record* name = cache_name(text);
+  if (name) ink = ps_name(name);
+  return name != nullptr;
+}
+
+ps_object* ink_lookup(const ps_object& dict, std::string_view ink) {
+  ps_object* found = dict_lookup(dict, ink);
+  auto is_ascii = [](char byte) { return static_cast<uint8_t>(byte) < 0x80; };
+  if (found || std::ranges::all_of(ink, is_ascii)) return found;
+  const std::string text = ink_name_text(ink);
+  dict_each(dict, [&](const ps_object& key, ps_object& value) {
+    if (key.is(PsType::name) && ink_name_text(key) == text) found = &value;
+    return !found;
+  });
+  return found;
 }
 
 }  // namespace rip

@@ -13,4 +13,10 @@ std::string ink_name_text(std::string_view bytes);
 // Of a name or a string.
 std::string ink_name_text(const ps_object& object);
 
+// Makes a name or a string that is written otherwise the name that says the same in UTF-8.
+[[nodiscard]] bool respell_ink(ps_object& ink);
+
+// What a dictionary has under the name of an ink, however it is written here and there; or null.
+ps_object* ink_lookup(const ps_object& dict, std::string_view ink);
+
 }  // namespace rip

@@ -6,9 +6,9 @@
 #include <string_view>
 
 #include "core/interp/dict.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/names.h"
 #include "core/interp/number.h"
-#include "core/interp/string_text.h"
 
 namespace rip {
 
@@ -54,8 +54,8 @@ bool says_the_same(const ps_object& have, const ps_object& wanted, int depth = 0
     return object.is(PsType::name) || object.is(PsType::string);
   };
   if (have.is_number() && wanted.is_number()) return number_value(have) == number_value(wanted);
-  if (is_text(have) && is_text(wanted))
-    return name_or_string_text(have) == name_or_string_text(wanted);
+  // Most of them are names of inks.
+  if (is_text(have) && is_text(wanted)) return ink_name_text(have) == ink_name_text(wanted);
   if (have.is_array() && wanted.is_array() && depth < kDeepest) {
     return std::equal(
         have.array, have.array + have.length, wanted.array, wanted.array + wanted.length,

@@ -62,6 +62,31 @@ bool map_colorant(const ps_object& key, const ps_object& list, colorant_set* set
 
 }  // namespace
 
+// any plaincolorantname any: the name of an ink as plates have it. Anything else stays as it is.
+bool op::plaincolorantname() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (operand(0).is(PsType::string) && !readable(operand(0))) {
+    return raise_error(PsError::invalidaccess);
+  }
+  return respell_ink(operand(0));
+}
+
+// dict name findcolorantentry value true | false
+bool op::findcolorantentry() {
+  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  const ps_object &dict = operand(1), &name = operand(0);
+  if (!dict.is(PsType::dict) || !(name.is(PsType::name) || name.is(PsType::string))) {
+    return raise_error(PsError::typecheck);
+  }
+  if (!readable(dict) || (name.is(PsType::string) && !readable(name))) {
+    return raise_error(PsError::invalidaccess);
+  }
+  const ps_object* value = ink_lookup(dict, name_or_string_text(name));
+  value ? void(operand(1) = *value) : pop_operands(1);
+  operand(0) = ps_boolean(value);
+  return true;
+}
+
 bool op::addtoseparationcolornames() {
   std::string name;
   if (!colorant_operand(name)) return false;

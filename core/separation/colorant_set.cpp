@@ -159,7 +159,7 @@ void standard_look(produced_colorant& colorant) {
 }
 
 bool read_look(const ps_object& looks, const colorant_set& set, produced_colorant& colorant) {
-  const ps_object* srgb = dict_lookup(looks, colorant.name);
+  const ps_object* srgb = ink_lookup(looks, colorant.name);
   if (!srgb || srgb->is(PsType::null)) return true;
   if (!srgb->is_array()) return raise_error(PsError::typecheck);
   if (srgb->length != 3) return raise_error(PsError::rangecheck);

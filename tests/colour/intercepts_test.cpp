@@ -16,7 +16,8 @@ class Intercepts : public ManagedTest {
     run("/dull [/CIETableABCD << /TransferInput [[0.2 0.6] [0 0.4] [0 0.4] [0 0.4]] >> "
         "/DeviceCMYK] "
         "def /intercept { setinterceptcolorspace } def "
-        "/Book << /ColorSpace /DeviceCMYK /Colors << /Gold [0 0.2 1 0] /Rust [0 0.4 0.4 0.4] >> >> "
+        "/Book << /ColorSpace /DeviceCMYK /Colors << /Gold [0 0.2 1 0] /Rust [0 0.4 0.4 0.4] "
+        "(Gr\\303\\274n) [0.8 0 1 0] (Wei\\337) [0 0 0.2 0] >> >> "
         "/NamedColor defineresource pop "
         "/Looks << /ColorSpace lab /Colors << /Gold [1 1 1] /Night [0 0 0] >> >> "
         "/NamedColor defineresource pop "
@@ -270,6 +271,10 @@ TEST_F(Intercepts, spotColoursAreLookedUpByName) {
       {"/Silver spot", {255, 0, 0, 0}},
       {"[/DeviceN [/Rust /None /Gold] /DeviceCMYK {0}] setcolorspace 0.5 1 1 setcolor",
        {0, 102, 255, 51}},
+      // programs write accents in UTF-8 or Latin-1, and so do those who make books
+      {"(Gr\\374n) cvn spot", {204, 0, 255, 0}},
+      {"[/DeviceN [(Gr\\374n) (Wei\\303\\237)] /DeviceCMYK {0}] setcolorspace 0 1 setcolor",
+       {0, 0, 51, 0}},
       {"[/DeviceN [/Rust /Night] /DeviceCMYK {0 0}] setcolorspace", {255, 255, 0, 0}},
       // a picture's shadow on a spot colour, and one on the spot colour of a book in Lab
       {"[/DeviceN [/Black /Rust /Cyan] /DeviceCMYK {0}] setcolorspace 0.2 1 0.4 setcolor",

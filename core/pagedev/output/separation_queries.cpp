@@ -10,6 +10,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/parameters.h"
@@ -113,7 +114,7 @@ bool compare(const ps_object& wanted, const ps_object& value, bool& equal) {
   if (wanted.is(PsType::null)) return true;
   if (wanted.is(PsType::dict)) return compare_properties(wanted, equal);
   if (wanted.is_array()) return compare_numbers(wanted, value, equal);
-  const bool same = value.is(PsType::name) ? name_or_string_text(wanted) == value.name->text()
+  const bool same = value.is(PsType::name) ? ink_name_text(wanted) == value.name->text()
                                            : wanted.integer == value.integer;
   equal = equal && same;
   return true;

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "core/colour/plate_mixture.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/syntax/next_page.h"
 #include "core/separation/separation_detection.h"
 
@@ -151,7 +152,9 @@ bool are_alike(const PlateLabel& one, const PlateLabel& other) {
 }  // namespace
 
 PlateLabel::PlateLabel(std::string_view label, std::string_view ink_name)
-    : words(words_of(with_ink_apart(label, ink_name))), ink(words_of(ink_name)), folio(words) {
+    : words(words_of(with_ink_apart(ink_name_text(label), ink_name))),
+      ink(words_of(ink_name)),
+      folio(words) {
   const auto name = std::ranges::find_end(folio, ink);
   folio.erase(name.begin(), name.end());
 }
@@ -190,7 +193,8 @@ void PlateLabels::read_ahead() {
   const auto take = [&](const DocumentPages& pages, std::string_view keyword,
                         std::string_view rest) {
     if (pages.document() != document_) return false;
-    if (keyword.starts_with("PlateColor")) ink = plate_name_of(without_parentheses(rest));
+    if (keyword.starts_with("PlateColor"))
+      ink = plate_name_of(ink_name_text(without_parentheses(rest)));
     if (pages.begun() == std::max(page.begun(), document_pages.begun())) return true;
     add_page();
     page = pages;

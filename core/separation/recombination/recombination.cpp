@@ -26,6 +26,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/error_text.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/string_text.h"
@@ -99,7 +100,7 @@ bool is_ink_of_plate(const ps_object& names) {
   const bool listed = names.is_array() && names.length == 1;
   const ps_object& name = listed ? names.array[0] : names;
   if (!name.is(PsType::name) && !name.is(PsType::string)) return false;
-  const std::string_view ink = name_or_string_text(name);
+  const std::string ink = ink_name_text(name);
   return ink == "Black" || ink == sepdetect_page_name() || (!listed && ink == "All");
 }
 
