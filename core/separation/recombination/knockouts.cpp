@@ -34,17 +34,21 @@ using AreaRuns = std::vector<RowRun>;
 constexpr size_t kMostRuns = 1 << 20;
 
 // The pixels of the object; of a recorded shading those that it may have.
-bool find_runs(const joined_object& joined, AreaRuns& runs) {
+bool find_runs(const joined_object& joined, const pixel_box& box, AreaRuns& runs) {
   auto add = [&runs](int32_t y, int32_t x1, int32_t x2) {
     if (runs.size() < kMostRuns) runs.push_back({y, x1, x2});
   };
   const dl_object& object = *joined.object;
-  if (object.kind != DlKind::group) return for_runs_of_object(object, joined.bounds, add);
+  if (object.kind != DlKind::group) return for_runs_of_object(object, box, add);
   dl_rect area = {};
   area.kind = DlKind::rect;
   area.state = object.state;
   area.box = joined.bounds;
-  return for_runs_of_object(area, joined.bounds, add);
+  return for_runs_of_object(area, box, add);
+}
+
+bool find_runs(const joined_object& joined, AreaRuns& runs) {
+  return find_runs(joined, joined.bounds, runs);
 }
 
 bool contain(const AreaRuns& outer, const AreaRuns& inner) {
@@ -199,8 +203,11 @@ bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const {
     return true;
   const pixel_box around = with_rim(below.bounds);
   if (unite(around, above.bounds) != around) return true;
+  // No more of the lower one than counts: it may be a long road, and many signs lie over its box.
+  pixel_box part;
+  if (!intersect(below.bounds, with_rim(above.bounds), part)) return true;
   AreaRuns outer, inner;
-  if (!find_runs(below, outer) || !find_runs(above, inner)) return false;
+  if (!find_runs(below, part, outer) || !find_runs(above, inner)) return false;
   hidden = contain(grown(outer, 1), inner);
   return true;
 }
