@@ -427,6 +427,42 @@ TEST_F(Trapping, APlateThatIsLeftOutIsTrappedAgainstAllTheSame) {
   }
 }
 
+// The transfer functions that make the film are no longer in force when a joined page goes out.
+TEST_F(Trapping, JoinedNegativesHaveTheTrapsOfTheirPositives) {
+  run("/plate { << /Separation 3 -1 roll >> setsystemparams } def "
+      "/cyan { /Cyan plate begins 0 setgray 0 19 bar 1 setgray 6 13 bar showpage ends } def "
+      "/yellow { /Yellow plate begins 0 setgray 6 13 bar showpage ends } def "
+      "/turned { { 1 exch sub } settransfer } def /ends { } def /begins { } def "
+      "/paper { gsave initclip clippath 1 setgray fill grestore } def");
+  // Paper that the first page paints is that of its own plates alone.
+  const std::string covered = "YYYY..CCCCCCCC..YYYY", negative = "66662233333333226666",
+                    joins = "/Preseparation << >>", pages = " cyan yellow cyan yellow ",
+                    composite = "<< /Separation () >> setsystemparams paper" + kBars + "showpage ",
+                    waits = "/EndPage { exch pop 2 eq }",
+                    end = "<< /EndPage { pop pop true } >> setpagedevice";
+  for (const auto& [program, device, wanted] :
+       std::vector<std::tuple<std::string, std::string, std::vector<std::string>>>{
+           {pages + composite, joins, {kTrapped, kTrapped, kTrapped}},
+           {"turned erasepage" + pages + composite, joins, {negative, negative, negative}},
+           {"turned /begins { paper } def" + pages + composite,
+            joins,
+            {covered, negative, negative}},
+           {"/begins { turned paper } def /ends { { } settransfer } def" + pages +
+                "/begins { } def erasepage " + composite,
+            joins,
+            {covered, negative, kTrapped}},
+           {"turned erasepage cyan yellow " + end, joins + waits, {negative}},
+           {"gsave turned 0 setgray clippath fill grestore" + kBars, "", {kTrapped}},
+           {pages, joins, {kTrapped, kTrapped}},
+       }) {
+    page(trapped(device),
+         "<< /TsnDefaultZone true >> settrapparams << >> setpagedevice " + program);
+    ASSERT_GE(kept_pages.size(), wanted.size()) << program;
+    for (size_t i = 0; i < wanted.size(); ++i)
+      EXPECT_EQ(letters(kept_pages[i]), wanted[i]) << program << " page " << i;
+  }
+}
+
 TEST_F(Trapping, APageThatStaysIsTrappedAfresh) {
   row("<< >> all /#copies 2 def C 0 19 bar Y 6 13 bar 1 renderbands 2 renderbands "
       "/#copies 1 def 0 0 0 0 ink 6 9 bar");

@@ -7,6 +7,9 @@
 #include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
+#include "core/interp/parameters/system_params.h"
+#include "core/interp/vm.h"
 #include "core/separation/trapping/trapping.h"
 #include "core/separation/trapping/zone_run.h"
 
@@ -22,6 +25,14 @@ bool is_choked_in(const trap_object& object, const zone_area& area) {
   const trap_choke* choke = object.chokes;
   while (choke && choke->area != &area) choke = choke->next;
   return choke;
+}
+
+// Joined plates go out under the tones of the page setup, so only their paper tells. Elsewhere a
+// picture that fills the page may have been turned around by itself.
+bool find_negative(bool& negative) {
+  if (!dl_page.has_joined_plates) return page_is_negative(*current_gstate, negative);
+  negative = (page_frame.negative && !system_params.ForcePositive) != vm->user.NegativeJob;
+  return true;
 }
 
 class TrappedBands {
@@ -109,7 +120,7 @@ bool TrappedPage::make() {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   DisplayListUse use;
   bool negative;
-  if (!page_is_negative(*current_gstate, negative)) return false;
+  if (!find_negative(negative)) return false;
   const pixel_box page = {0, 0, device.width - 1, device.height - 1};
   if (!store_.create()) return false;
   ZoneAreas areas(store_);
