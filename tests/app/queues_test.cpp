@@ -353,6 +353,18 @@ TEST_F(Queues, WithoutAnOperatorAFullFolderHoldsUpNoOther) {
   wait_for_next_try();
   for (uint32_t page : {1, 2, 4, 5, 6}) finish(page, PageOutcome::completed);
   EXPECT_EQ(state(), "|73012456|");
+
+  // Nor do the pages of a job that never get out.
+  for (int i = 0; i < 6; ++i) add_page(3);
+  PageDescription letter = page_of(4);
+  set_page_text(letter.header.job_name, "1. letter (C)");
+  letter.set_device_parameters(std::vector<uint32_t>{0, 0, 0, 0, 0});
+  letter.header.media_select = 1;
+  add(letter);
+  for (uint32_t page : {8, 9, 10}) finish(page, PageOutcome::held_for_a_time);
+  wait_for_next_try();
+  finish(8, PageOutcome::held_for_a_time);
+  finish(14, PageOutcome::completed);
   operator_side.ask = operators;
 }
 

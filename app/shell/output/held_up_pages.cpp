@@ -5,6 +5,8 @@
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
+#include <tuple>
 #include <utility>
 
 #include "app/shell/gui_timers.h"
@@ -180,17 +182,31 @@ void FreeFolders() {
 }
 
 std::vector<uint32_t> TakeDuePages() {
-  // The first, so that they leave in their order, and another, for the first may be too large.
+  // The first, so that they leave in their order, and another, for the first may be too large. Jobs
+  // take turns at that, so that one with many pages which never get out holds up no other.
+  std::map<std::pair<const Folder*, int32_t>, int64_t> turns_of_jobs;
+  for (const auto& [number, held] : pages) {
+    int64_t& last = turns_of_jobs[{held.folder, held.job}];
+    last = std::max(last, held.last_turn);
+  }
+  const auto has_waited = [&](const HeldUp& page) {
+    return std::tuple(turns_of_jobs[{page.folder, page.job}], -page.job, page.last_turn);
+  };
   struct Next {
     HeldUp *first = nullptr, *other = nullptr;
   };
   std::map<Folder*, Next> due_folders;
+  std::map<std::pair<const Folder*, std::string_view>, int32_t> oldest_jobs;
   for (auto& [number, held] : pages) {
     if (held.folder->next_try > GuiClock()) continue;
     Next& next = due_folders[held.folder];
+    const int32_t oldest =
+        oldest_jobs.insert({{held.folder, held.document}, held.job}).first->second;
     if (!next.first) {
       next.first = &held;
-    } else if (!next.other || held.last_turn < next.other->last_turn) {
+    } else if (oldest != held.job) {
+      continue;  // a correction waits behind the older version
+    } else if (!next.other || has_waited(held) < has_waited(*next.other)) {
       next.other = &held;
     }
   }

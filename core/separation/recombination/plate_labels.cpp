@@ -59,6 +59,19 @@ std::string with_ink_apart(std::string_view label, std::string_view ink) {
   return text;
 }
 
+// Word by word, since title and ink may come from programs that write accents in different ways.
+std::string in_utf8(std::string_view label) {
+  std::string text;
+  for (size_t start = 0, end; start < label.size(); start = end) {
+    const bool is_word = kAroundWords.find(label[start]) == kAroundWords.npos;
+    end = is_word ? label.find_first_of(kAroundWords, start) : start + 1;
+    end = std::min(end, label.size());
+    const std::string_view part = label.substr(start, end - start);
+    text += is_word ? ink_name_text(part) : std::string(part);
+  }
+  return text;
+}
+
 std::string_view without_parentheses(std::string_view text) {
   const size_t start = std::min(text.find_first_not_of(kAroundWords), text.size());
   return text.substr(start, text.find_last_not_of(kAroundWords) + 1 - start);
@@ -152,7 +165,7 @@ bool are_alike(const PlateLabel& one, const PlateLabel& other) {
 }  // namespace
 
 PlateLabel::PlateLabel(std::string_view label, std::string_view ink_name)
-    : words(words_of(with_ink_apart(ink_name_text(label), ink_name))),
+    : words(words_of(with_ink_apart(in_utf8(label), ink_name))),
       ink(words_of(ink_name)),
       folio(words) {
   const auto name = std::ranges::find_end(folio, ink);
