@@ -370,7 +370,6 @@ bool use_tones_of_setup() {
 // `output`: what EndPage has said.
 bool end_joined_page(bool& output) {
   int32_t copies;
-  if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!recombine_end_page_steps(page_range.selected(), copies)) return drop_joined_page(), false;
   RecombinationSuspended hooks_paint_on_it;
   if (!op::initgraphics() || !use_tones_of_setup() ||
@@ -397,6 +396,9 @@ bool output_joined_page(bool begin_next) {
                ? start_next_page(NextPage::after_showpage, ended)
                : run_begin_page(NextPage::after_showpage) && trap_default_zone_renew();
   };
+  // Asked before there is a state to leave: that may install the device again, which ends the page
+  // that is just being joined, and so on without end.
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
   ProtectedState state(0, 0);
   if (state.ready() && !on_page()) go_to_page();
   bool output;
