@@ -88,6 +88,48 @@ void give_turn(HeldUp& page) {
   page.has_turn = true;
 }
 
+// To two pages for each folder that is due: the first, so that they leave in their order, and
+// another, for the first may be too large. Jobs take turns at that, so that one with many pages
+// which never get out holds up no other.
+void give_turns() {
+  std::map<std::pair<const Folder*, int32_t>, int64_t> turns_of_jobs;
+  const auto is_due = [now = GuiClock()](const HeldUp& page) {
+    return page.folder->next_try <= now;
+  };
+  for (const auto& [number, held] : pages) {
+    if (!is_due(held)) continue;
+    int64_t& last = turns_of_jobs[{held.folder, held.job}];
+    last = std::max(last, held.last_turn);
+  }
+  const auto has_waited = [&](const HeldUp& page) {
+    return std::tuple(turns_of_jobs[{page.folder, page.job}], -page.job, page.last_turn);
+  };
+  struct Next {
+    HeldUp *first = nullptr, *other = nullptr;
+  };
+  std::map<Folder*, Next> due_folders;
+  std::map<std::pair<const Folder*, std::string_view>, int32_t> oldest_jobs;
+  for (auto& [number, held] : pages) {
+    if (!is_due(held)) continue;
+    Next& next = due_folders[held.folder];
+    const int32_t oldest =
+        oldest_jobs.insert({{held.folder, held.document}, held.job}).first->second;
+    if (!next.first) {
+      next.first = &held;
+    } else if (oldest != held.job) {
+      continue;  // a correction waits behind the older version
+    } else if (!next.other || has_waited(held) < has_waited(*next.other)) {
+      next.other = &held;
+    }
+  }
+  for (const auto& [folder, next] : due_folders) {
+    give_turn(*next.first);
+    if (next.other) give_turn(*next.other);
+    folder->wait = std::min(2 * folder->wait, kLongestWait);
+    folder->next_try = GuiClock() + folder->wait;
+  }
+}
+
 }  // namespace
 
 void ForgetHeldUpPages() {
@@ -182,40 +224,7 @@ void FreeFolders() {
 }
 
 std::vector<uint32_t> TakeDuePages() {
-  // The first, so that they leave in their order, and another, for the first may be too large. Jobs
-  // take turns at that, so that one with many pages which never get out holds up no other.
-  std::map<std::pair<const Folder*, int32_t>, int64_t> turns_of_jobs;
-  for (const auto& [number, held] : pages) {
-    int64_t& last = turns_of_jobs[{held.folder, held.job}];
-    last = std::max(last, held.last_turn);
-  }
-  const auto has_waited = [&](const HeldUp& page) {
-    return std::tuple(turns_of_jobs[{page.folder, page.job}], -page.job, page.last_turn);
-  };
-  struct Next {
-    HeldUp *first = nullptr, *other = nullptr;
-  };
-  std::map<Folder*, Next> due_folders;
-  std::map<std::pair<const Folder*, std::string_view>, int32_t> oldest_jobs;
-  for (auto& [number, held] : pages) {
-    if (held.folder->next_try > GuiClock()) continue;
-    Next& next = due_folders[held.folder];
-    const int32_t oldest =
-        oldest_jobs.insert({{held.folder, held.document}, held.job}).first->second;
-    if (!next.first) {
-      next.first = &held;
-    } else if (oldest != held.job) {
-      continue;  // a correction waits behind the older version
-    } else if (!next.other || has_waited(held) < has_waited(*next.other)) {
-      next.other = &held;
-    }
-  }
-  for (const auto& [folder, next] : due_folders) {
-    give_turn(*next.first);
-    if (next.other) give_turn(*next.other);
-    folder->wait = std::min(2 * folder->wait, kLongestWait);
-    folder->next_try = GuiClock() + folder->wait;
-  }
+  give_turns();
   std::vector<uint32_t> due;
   for (auto& [settings, folder] : folders) folder.is_just_free = false;
   for (auto& [number, held] : pages) {

@@ -179,7 +179,7 @@ class Underbases {
 
   // What runs over the edge of a fill in this ink alone has no trap there. In other inks the fill
   // may have some with those around it, in which all its inks take part.
-  bool mark(size_t user, size_t ink, std::span<const size_t> users) {
+  bool mark(size_t user, size_t ink, std::span<const size_t> others) {
     const trap_object& fill = objects_[user];
     const pixel_box around = with_neighbours(fill.box);
     const bool alone = is_alone(user, touched_[user] & ~(InkSet{1} << ink));
@@ -189,7 +189,7 @@ class Underbases {
     std::vector<size_t> found = {user};
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (at == user || !meet(objects_[at].box, around)) continue;
-      if (label.contains(objects_[at].box) || (alone && !has_others_near(at, user, users))) {
+      if (label.contains(objects_[at].box) || (alone && !has_others_near(at, user, others))) {
         found.push_back(at);
       } else if (!alone && has_any(at, kAllInks)) {
         return true;
