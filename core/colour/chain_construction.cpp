@@ -88,7 +88,7 @@ class Builder {
   SpaceKind kind() const { return kind_; }
 
   SpaceKind base_kind = SpaceKind::none;
-  bool intercepted = false, named_color = false, makes_spots = false;
+  bool intercepted = false, named_color = false, makes_inks = false, of_spot = false;
 
  private:
   const color_settings& settings() const { return *gstate_.colour.settings; }
@@ -119,6 +119,7 @@ class Builder {
            target == SpaceKind::device_gray;
   }
   uint8_t process_inks_on_light() const;
+  bool names_spot() const;
   std::span<const int32_t> mapping_of(std::string_view colorant) const;
   bool any_mapped() const {
     return std::ranges::any_of(mapped_, [](const auto& inks) { return !inks.empty(); });
@@ -383,6 +384,19 @@ uint8_t Builder::process_inks_on_light() const {
   return inks;
 }
 
+bool Builder::names_spot() const {
+  auto is_spot = [](const std::string& name) {
+    constexpr std::string_view kOthers[] = {"Cyan", "Magenta", "Yellow", "Black",
+                                            "Gray", "All",     "None"};
+    return std::ranges::count(kOthers, name) == 0;
+  };
+  const ps_object& names = space_.array[1];
+  for (int i = 0; i < ncomps_; ++i) {
+    if (is_spot(ink_name_text(kind_ == SpaceKind::device_n ? names.array[i] : names))) return true;
+  }
+  return false;
+}
+
 // The inks in which a job has a colorant produced; none where that is printed as itself.
 std::span<const int32_t> Builder::mapping_of(std::string_view colorant) const {
   if (page_.alternative) return {};
@@ -465,13 +479,14 @@ bool Builder::leave_named_colorants(bool& arrived) {
   if (!find_colorants(known)) return false;
   // A plate has no others beside it for the process inks of a picture that is placed on it.
   const bool is_on_plate = !sepdetect_named_plate(page_).empty();
+  of_spot = of_spot || ((!known || any_mapped()) && names_spot());
   if (!known || (is_on_plate && std::ranges::any_of(colorants_, [&](int32_t ink) {
                    return std::ranges::count(page_.process, ink) > 0;
                  }))) {
     bool spot = vm->user.TransformedSpotOverprint && links_ == 0;
     if (spot) spot_colorants_ = colorants_;
     end_.named_inks = process_inks_on_light();
-    makes_spots = true;
+    makes_inks = true;
     return to_alternative_space();
   }
   // A space that is wrong is wrong on every page.
@@ -632,7 +647,8 @@ bool color_chain_construct(const gstate_record& gstate, const color_chain_head& 
   if (!built) return false;
   chain.base_kind = builder.base_kind;
   chain.named_color = builder.named_color;
-  chain.makes_spots = builder.makes_spots;
+  chain.makes_inks = builder.makes_inks;
+  chain.of_spot = builder.of_spot;
   chain.end = device_link::create(gstate, builder.end());
   return chain.end && construct_black_chain(gstate, builder.end(), chain) &&
          (!builder.intercepted || construct_overprint_chain(gstate, head, chain));

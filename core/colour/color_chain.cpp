@@ -422,7 +422,9 @@ bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   if (color.marks.black && !keep_black(chain, color)) return false;
   if (sepdetect_watch && !is_of_plate) note_for_detection(chain, color);
   if (!chain.as_set) chain.end->inks().overprint_decide(color.values, color.marks, mode, overprint);
-  return chain.end->make_color(color.values, overprint);
+  if (!chain.end->make_color(color.values, overprint)) return false;
+  if (chain.of_spot) current_dl_color.color_flags |= kColorOfSpot;
+  return true;
 }
 
 // The ink of the plate goes behind the colorants of the page. It is made anew, since what the other
@@ -502,12 +504,14 @@ bool color_chain_prepare(gstate_record& gstate, int color_type) {
     return false;
   }
   const color_chain& chain = *gstate.colour.heads[color_type]->chain;
-  black_is_computed = black_is_computed || chain.makes_spots || chain.as_set;
+  black_is_computed = black_is_computed || (chain.makes_inks && !chain.of_spot) || chain.as_set;
+  spot_is_computed = spot_is_computed || chain.of_spot;
   return true;
 }
 
-bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
-  if (!color_chain_prepare(gstate, color_type)) return false;
+namespace {
+
+bool convert_current(gstate_record& gstate, int color_type) {
   const gstate_colour& colour = gstate.colour;
   const color_chain_head& head = *colour.heads[color_type];
   color_chain& chain = *head.chain;
@@ -525,6 +529,17 @@ bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
   if (!make_color(head, key.marks, key.overprint_mode)) return false;
   if (chain.key.undecided && !add_color_on_page(gstate, color_type)) return false;
   if (keep) chain.converted.keep(key);
+  return true;
+}
+
+}  // namespace
+
+bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
+  if (!color_chain_prepare(gstate, color_type) || !convert_current(gstate, color_type))
+    return false;
+  if (spot_is_computed && !(current_dl_color.color_flags & (kColorOfSpot | kColorKnockout))) {
+    current_dl_color.color_flags |= kColorOnSpots;
+  }
   return true;
 }
 

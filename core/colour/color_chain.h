@@ -57,7 +57,8 @@ struct color_chain {
   SpaceKind gray_kind = SpaceKind::none;
   bool named_color = false;  // the colour space was looked up by its names
   bool managed = false;      // of joined plates: their process inks are intercepted
-  bool makes_spots = false;  // of inks that the page has, where it lacks the one that is named
+  bool makes_inks = false;   // of those that the page has, where it lacks the one that is named
+  bool of_spot = false;      // and that is a spot ink, or one that shares the plates of others
 };
 
 struct color_chain_head {

@@ -51,6 +51,8 @@ struct overprinting {
 // Something on the page may have black ink that its artwork hasn't, by its conversion. A shadow
 // that overprints must not take it away.
 inline bool black_is_computed = false;
+// Or inks that stand for a spot ink. Nothing that overprints takes away any of that on the press.
+inline bool spot_is_computed = false;
 // The same of a gray page: its artwork has colours.
 inline bool gray_is_computed = false;
 

@@ -323,7 +323,7 @@ void dl_object_open_color(const dl_object& object, dl_color_cursor& cursor) {
 
 namespace {
 
-constexpr uint8_t kColorFlags = kColorKnockout | kColorNoMark;
+constexpr uint8_t kColorFlags = kColorOfSpot | kColorKnockout | kColorNoMark | kColorOnSpots;
 
 void take_color_flags(dl_object& object, uint8_t flags) {
   object.flags = static_cast<uint8_t>((object.flags & ~kColorFlags) | (flags & kColorFlags));

@@ -52,8 +52,10 @@ struct dl_color_entry {
 
 // Flags of a colour, copied into the objects that take it (DlObjectFlag).
 enum DlColorFlag : uint8_t {
+  kColorOfSpot = 0x01,    // other inks stand for a spot ink
   kColorKnockout = 0x08,  // colorants that the colour lacks are painted as the background
   kColorNoMark = 0x40,    // painting does not enlarge the marked area of the page
+  kColorOnSpots = 0x80,   // it may overprint some of those
 };
 
 // A colour being read or built. It owns one reference to its entry.

@@ -41,12 +41,14 @@ enum class DlKind : uint8_t {
 };
 
 enum DlObjectFlag : uint8_t {
+  kDlOfSpot = kColorOfSpot,
   kDlOwnPagePaint = 0x02,  // painted by a BeginPage or EndPage that the job itself has installed
   kDlErasePaint = 0x04,    // by erasepage
   kDlKnockout = kColorKnockout,
   kDlBeginPagePaint = 0x10,  // by those of the page setup
   kDlEndPagePaint = 0x20,
   kDlNoMark = kColorNoMark,
+  kDlOnSpots = kColorOnSpots,
 };
 // Objects with one of these do not count as marks of the job.
 constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPagePaint;

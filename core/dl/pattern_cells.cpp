@@ -283,6 +283,7 @@ bool pattern_for_color(int color_type, const dl_pattern*& pattern) {
     return dl_color_make(1, &plate, &full, current_dl_color, 0);
   } else {
     dl_color_get_white(current_dl_color);
+    if (spot_is_computed) current_dl_color.color_flags |= kColorOnSpots;  // its cell may overprint
   }
   return true;
 }

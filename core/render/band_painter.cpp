@@ -12,6 +12,7 @@
 #include "core/render/paint_tint.h"
 #include "core/render/run_form.h"
 #include "core/render/run_lines.h"
+#include "core/render/spot_ground.h"
 
 namespace rip {
 
@@ -24,6 +25,16 @@ size_t scratch_size(const BandRaster& raster) {
 }
 
 }  // namespace
+
+BandPainter::BandPainter(const BandRaster& raster, GoOn go_on, mm_pool* pool, size_t painters)
+    : raster_(raster),
+      go_on_(std::move(go_on)),
+      pool_(pool),
+      painters_(painters),
+      scanner_(pool),
+      mask_(pool),
+      hidden_(pool),
+      images_(painters) {}
 
 bool BandPainter::allocate() {
   if (has_runs()) runs_.allocate(raster_.lines);
@@ -50,13 +61,26 @@ BandPainter::~BandPainter() {
   free_to(pool_, context_.scratch_row, scratch_size(raster_));
 }
 
+void BandPainter::start_page() {
+  mask_.forget();
+  images_.start_page();
+  if (patterns_) patterns_->forget();
+  spots_.reset();
+}
+
+bool BandPainter::disk_failed() const {
+  return images_.failed() || (patterns_ && patterns_->disk_failed()) ||
+         (spots_ && spots_->painter().disk_failed());
+}
+
 void BandPainter::let_go() {
   context_.tint.hold.release();
   images_.end_band();
   if (patterns_) patterns_->let_go();
+  if (spots_) spots_->painter().let_go();
 }
 
-bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
+void BandPainter::begin(const dl_node* objects, int32_t band, const ColorantPlane& plane,
                         uint8_t* data) {
   int32_t first = band * raster_.lines;
   int32_t lines = std::min(raster_.lines, raster_.height - first);
@@ -75,16 +99,25 @@ bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlan
   hidden_.start_band();
   overlapped_ = false;
   plane_ = plane;
+  if (spots_) spots_->start_band(objects, band);
+  spot_box_ = kNoPixels;
+  objects_ = objects;
   erase(*objects->object);
+}
+
+bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
+                        uint8_t* data) {
+  begin(objects, band, plane, data);
   if (!paint_objects(objects->next)) return false;
-  hidden_.flush(context_);
+  flush();
   marked_ |= !blank_;
   return true;
 }
 
-bool BandPainter::paint_objects(const dl_node* first) {
-  for (const dl_node* node = first; node && !(context_.runs && runs_.stopped());
+bool BandPainter::paint_objects(const dl_node* first, const dl_node* end) {
+  for (const dl_node* node = first; node != end && !(context_.runs && runs_.stopped());
        node = node->next) {
+    node_ = node;
     if (plane_.background && !(node->object->flags & (kDlNoMark | kDlErasePaint))) continue;
     if (!go_on_() || !paint_object(*node)) return false;
   }
@@ -124,6 +157,10 @@ const page_screen& BandPainter::screen_of(const dl_object& object) const {
 // False when the object paints nothing in this plane.
 bool BandPainter::resolve(const dl_object& object, Paint& paint) const {
   if (dl_color_is_none(object.color)) return false;
+  if (only_covers(object) && object.kind != DlKind::erase) {
+    paint = erased_;
+    return object.flags & kDlKnockout;
+  }
   dl_color_cursor color = dl_color_open(object.color);
   if (has_runs()) return resolve_runs(color, object, paint);
   return raster_.one_bit ? resolve_one_bit(color, object, paint)
@@ -162,6 +199,10 @@ bool BandPainter::is_negative() const {
   });
 }
 
+FillValue::Combine BandPainter::added_ink() const {
+  return raster_.light != is_negative() ? FillValue::smaller : FillValue::larger;
+}
+
 bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object,
                                  Paint& paint) const {
   FillValue& fill = paint.fill;
@@ -176,7 +217,7 @@ bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object
       if (dl_color_colorant_value(color, colorant, level)) {
         if (dl_color_lookup_colorant(color, colorant)) {
           fill.combined |= 1 << i;
-          fill.combine = raster_.light != is_negative() ? FillValue::smaller : FillValue::larger;
+          fill.combine = added_ink();
         }
       } else if (object.flags & kDlKnockout) {
         level = level_or_paper(background_, colorant, kPaperLevel);
@@ -289,18 +330,28 @@ bool BandPainter::paint_object(const dl_node& node) {
   }
   const dl_clip_element& clip = *object.state->clip;
   if (!intersect(clip.box, window_, context_.clip)) return true;
+  if (only_spots_ && !output_ && !touches_spots(object)) return true;
   const dl_clip_element* shapes = clip.shapes();
   if (shapes && !(allocate_cell_mask() && mask_.prepare(shapes, band_))) return false;
-  bool held = !pattern && holds(node, paint);
+  const bool on_spots = object.flags & kDlOnSpots && !only_spots_ && !output_ && !has_runs();
+  bool held = !pattern && !on_spots && holds(node, paint);
   if (!held) hidden_.flush(context_);
   blank_ = false;
-  if (pattern) return paint_with_pattern(object, paint, shapes);
-  install(paint, shapes, held);
-  if (own_color && object.kind == DlKind::image) {
-    return paint_image(static_cast<const dl_image&>(object), paint, shapes);
+  const pixel_box area = context_.clip;
+  if (!paint_resolved(object, paint, shapes, held)) return false;
+  context_.clip = area;
+  return !on_spots || bring_back_spots(object, shapes);
+}
+
+bool BandPainter::paint_resolved(const dl_object& object, const Paint& paint, bool masked,
+                                 bool held) {
+  if (!colorless_ && object.state->pattern) return paint_with_pattern(object, paint, masked);
+  install(paint, masked, held);
+  if (!colorless_ && object.kind == DlKind::image) {
+    return paint_image(static_cast<const dl_image&>(object), paint, masked);
   }
-  if (own_color && object.kind == DlKind::piece) {
-    return paint_piece(static_cast<const shade_piece_record&>(object), paint, shapes);
+  if (!colorless_ && object.kind == DlKind::piece) {
+    return paint_piece(static_cast<const shade_piece_record&>(object), paint, masked);
   }
   return draw_shape(context_, object);
 }
@@ -370,10 +421,41 @@ bool BandPainter::shape_bounds(const dl_object& object, pixel_box& bounds) const
     case DlKind::forms:
       return intersect(forms_bounds(static_cast<const dl_forms&>(object)), clip, bounds);
     case DlKind::stencil:
+    case DlKind::image:
       return intersect(static_cast<const dl_image&>(object).record->bounds, clip, bounds);
+    case DlKind::piece:
+      bounds = clip;
+      return true;
     default:
       return false;
   }
+}
+
+// The box of spots grows with what may have any.
+bool BandPainter::touches_spots(const dl_object& object) {
+  pixel_box area;
+  if (!shape_bounds(object, area)) return false;
+  if (only_covers(object) && !object.state->pattern) return intersect(area, spot_box_, area);
+  spot_box_ = unite(spot_box_, area);
+  return true;
+}
+
+bool BandPainter::bring_back_spots(const dl_object& object, bool masked) {
+  if (!spots_) {
+    spots_ = std::make_unique<SpotGround>(*this);
+    spots_->start_band(objects_, band_.y1 / raster_.lines);
+  }
+  RenderContext shape = {};
+  shape.mask = &mask_;
+  if (!shape_bounds(object, shape.clip)) return true;
+  if (!spots_->follow(node_->next)) return false;
+  if (!intersect(shape.clip, spots_->box(), shape.clip)) return true;
+  sink_install(shape, *spots_, masked);
+  const bool has_shape = object.kind != DlKind::image && object.kind != DlKind::piece;
+  if (has_shape) return draw_shape(shape, object);
+  // Beside what it has painted nothing changes.
+  spots_->block(shape.clip.y1, shape.clip.y2, shape.clip.x1, shape.clip.x2);
+  return true;
 }
 
 // ---------------------------------------------------------------- groups and patterns
@@ -406,6 +488,7 @@ bool BandPainter::paint_cell(const BandPainter& other, const dl_pattern& pattern
   plane_ = other.plane_;
   background_ = other.background_;
   erased_ = other.erased_;
+  only_spots_ = other.only_spots_;
   context_.screens = other.context_.screens;
   context_.mask = &mask_;
   output_ = &output;

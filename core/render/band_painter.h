@@ -18,6 +18,7 @@ namespace rip {
 
 struct PaintNeeds;
 struct shade_piece_record;
+class SpotGround;
 
 class BandPainter {
  public:
@@ -27,26 +28,14 @@ class BandPainter {
   // A painter on another thread than the interpreter's has kHeap for its pool. So many `painters`
   // together keep as much of images as a single one would.
   BandPainter(const BandRaster& raster, GoOn go_on, mm_pool* pool = mm_pool_temp,
-              size_t painters = 1)
-      : raster_(raster),
-        go_on_(std::move(go_on)),
-        pool_(pool),
-        painters_(painters),
-        scanner_(pool),
-        mask_(pool),
-        hidden_(pool),
-        images_(painters) {}
+              size_t painters = 1);
   ~BandPainter();
   BandPainter(const BandPainter&) = delete;
   BandPainter& operator=(const BandPainter&) = delete;
   [[nodiscard]] bool allocate();  // false without memory
 
   // Another page: what was kept of the last one means nothing any more.
-  void start_page() {
-    mask_.forget();
-    images_.start_page();
-    if (patterns_) patterns_->forget();
-  }
+  void start_page();
   // For run lines and rasters of one bit a pixel. They stay until others, or none, are given.
   void use_screens(const PageScreens* screens) {
     context_.tint.hold.release();
@@ -69,7 +58,7 @@ class BandPainter {
   // Whether the plane painted last holds anything but zeros.
   bool marked() const { return marked_; }
   // Why it has stopped, when it was not told to: the samples of an image could not be read back.
-  bool disk_failed() const { return images_.failed() || (patterns_ && patterns_->disk_failed()); }
+  bool disk_failed() const;
 
   // While a band is painted, for those who bring paint and pixels themselves.
   void select(const Paint& paint) { install(paint, false, false); }
@@ -80,25 +69,37 @@ class BandPainter {
 
  private:
   friend class PatternPainter;
+  friend class SpotGround;
   class PiecePainter;
 
   bool allocate_cell_mask();
+  void begin(const dl_node* objects, int32_t band, const ColorantPlane& plane, uint8_t* data);
+  void flush() { hidden_.flush(context_); }
   void erase(const dl_object& object);
   void erase_one_bit();
   const page_screen& screen_of(const dl_object& object) const;
   static uint16_t level_or_paper(dl_color_entry* entry, int32_t colorant, uint16_t top);
-  bool paint_objects(const dl_node* first);
+  bool paint_objects(const dl_node* first, const dl_node* end = nullptr);
   bool paint_object(const dl_node& node);
+  bool paint_resolved(const dl_object& object, const Paint& paint, bool masked, bool held);
   bool resolve(const dl_object& object, Paint& paint) const;
   bool resolve_one_bit(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
   bool resolve_levels(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
   bool is_negative() const;
+  FillValue::Combine added_ink() const;
+  // All else only covers spot colours, where these are painted alone.
+  bool only_covers(const dl_object& object) const {
+    return only_spots_ && !(object.flags & kDlOfSpot);
+  }
   bool shows(const Paint& paint) const;
   bool holds(const dl_node& node, const Paint& paint);
   void install(const Paint& paint, bool masked, bool held);
 
   // False when it paints nothing within the clip box.
   bool shape_bounds(const dl_object& object, pixel_box& bounds) const;
+  bool touches_spots(const dl_object& object);
+  // What the object has taken away of spot colours below it.
+  bool bring_back_spots(const dl_object& object, bool masked);
   // In whatever paint the context has. For all kinds that have but one colour.
   bool draw_shape(RenderContext& context, const dl_object& object);
   bool paint_members(const dl_member_list& members);
@@ -117,6 +118,7 @@ class BandPainter {
   bool paint_piece(const shade_piece_record& piece, const Paint& paint, bool masked);
 
   // In band_images.cpp.
+  const ExpanderChannel* samples_of(const dl_image& image, int32_t colorant) const;
   bool has_samples(const dl_object& object) const;
   bool paint_image(const dl_image& image, const Paint& paint, bool masked);
   void paint_image_levels(const dl_image& image, const Paint& paint, bool masked);
@@ -134,6 +136,11 @@ class BandPainter {
   RunLines runs_;
   ImagePainter images_;
   std::unique_ptr<PatternPainter> patterns_;  // from the first pattern on
+  std::unique_ptr<SpotGround> spots_;         // from the first object on that goes by them
+  const dl_node* objects_ = nullptr;          // of the band
+  const dl_node* node_ = nullptr;             // being painted
+  bool only_spots_ = false;                   // for such a one
+  pixel_box spot_box_ = kNoPixels;            // then: around what it has painted
   PaintSink* output_ = nullptr;               // of a painter of cells, in place of a raster
   bool colorless_ = false;                    // the cell is a stencil
   bitmap_form target_ = {};

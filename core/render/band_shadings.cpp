@@ -39,7 +39,8 @@ class BandPainter::PiecePainter final : public ShadedTriangleSink {
       : painter_(painter), context_(painter.context_), paint_(paint), masked_(masked) {
     const int planes = painter.raster_.one_bit ? 1 : painter.raster_.channels;
     for (int i = 0; i < planes; ++i) {
-      const int place = piece.channel_of(painter.plane_.colorants[i]);
+      const int place =
+          painter.only_covers(piece) ? -1 : piece.channel_of(painter.plane_.colorants[i]);
       if (place >= 0) sources_[count_++] = {i, place};
       clears_ |= place < 0 && !(paint.fill.combined >> i & 1);
     }

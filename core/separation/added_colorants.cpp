@@ -251,7 +251,7 @@ bool colorants_follow_paint(int color_type) {
 }
 
 void colorant_set_start_page(colorant_set& set) {
-  black_is_computed = gray_is_computed = false;
+  black_is_computed = spot_is_computed = gray_is_computed = false;
   set.followed_space = 0;
   set.without_plate.clear();
   set.marked_in_parts.clear();

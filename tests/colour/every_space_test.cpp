@@ -125,6 +125,7 @@ TEST_F(EverySpace, coversOrOverprintsAlikeAndTurnsAround) {
       "{1 exch sub} >> sethalftone erasepage",
   };
   for (const auto& [device, channels] : devices) {
+    const bool prints_gold = std::string_view(device).find("Gold") != std::string_view::npos;
     const std::vector<Ink> positive = pixels(device, channels, "");
     const Ink paper = positive[0];
     const Ink below = positive[size_t(27 * 240 + 239)];
@@ -146,8 +147,10 @@ TEST_F(EverySpace, coversOrOverprintsAlikeAndTurnsAround) {
           for (int color = 1; color < kColors; ++color) {
             if (color == kTint && !has_tint(space)) continue;
             const int like = kSpaces[space].gray ? 0 : 1;
+            // Where other inks stand for the gold, gray leaves it whole, but a spot colour doesn't.
+            const bool covers_gold = !prints_gold && kSpaces[space].gray && form == 2;
             EXPECT_EQ(left_alone(patch(overprint, space, form, color)),
-                      left_alone(patch(overprint, like, 0, color)))
+                      left_alone(patch(overprint && !covers_gold, like, 0, color)))
                 << what << ", colour " << color;
           }
         }

@@ -251,5 +251,41 @@ TEST_F(InkTest, blackThatOverprintsTakesNothingAway) {
   }
 }
 
+// A spot colour has a plate of its own on the press, so nothing that overprints takes any of it
+// away where other inks stand for it, pixel by pixel. What these inks have beside it is replaced.
+TEST_F(InkTest, whatOverprintsLeavesSpotColoursWhole) {
+  const std::string box = " 0 0 8 8 rectfill ", none = " 0 0 0 0 rectclip";
+  const std::string tools =
+      "/Wine { [/Separation /Wine /DeviceCMYK {pop 0 0.8 0 0.2}] setcolorspace 1 setcolor } def "
+      // Of one sample, on the whole page.
+      "/picture { /sample exch def << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 "
+      "/ImageMatrix [.125 0 0 .125 0 0] /Decode [0 1 0 1 0 1 0 1] /DataSource sample >> image } "
+      "def /blend { << /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 8 0] /Function "
+      "<< /FunctionType 2 /Domain [0 1] /C0 [.4] /C1 [.4] /N 1 >> >> shfill } def ";
+  const std::string wine = "Wine" + box, yellow = "0 0 1 0 setcmykcolor" + box,
+                    overprint = "true setoverprint false setoverprintmode ",
+                    dots =
+                        "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 8 8] /XStep 8 "
+                        "/YStep 8 /PaintProc { pop Wine 6 6 1 1 rectfill } >> matrix "
+                        "makepattern setpattern" +
+                        box;
+  const std::string marks[] = {"/DeviceCMYK setcolorspace <00000099> picture ", "blend ",
+                               "0 0 0 0.6 setcmykcolor" + box, "0.4 setgray" + box};
+  for (const std::string& mark : marks) {
+    const std::pair<std::string, Ink> grounds[] = {
+        {wine, {0, 204, 0, 153}},
+        {yellow, {0, 0, 0, 153}},
+        {wine + yellow, {0, 0, 0, 153}},
+        {yellow + dots, {0, 0, 0, 153}},
+        {wine + overprint + yellow, {0, 204, 0, 153}},
+        {wine + "7 7 1 1 rectclip 0 0 0 1 setcmykcolor" + box + "initclip ", {0, 204, 0, 153}}};
+    for (const auto& [ground, expected] : grounds) {
+      const std::string program = tools + ground + overprint + mark + none;
+      EXPECT_EQ(ink("CMYK", program), expected) << program;
+    }
+    EXPECT_EQ(ink("RGB", tools + wine + overprint + mark + none), (Ink{102, 0, 102})) << mark;
+  }
+}
+
 }  // namespace
 }  // namespace rip

@@ -75,9 +75,9 @@ bool ShadingGroup::end() {
   group->members = collector_->take();
   collector_.reset();
   auto apply = [this](dl_object& member) { return apply_overprint(member); };
-  const bool overprints = !(params_.overprint.color_flags & kColorKnockout);
+  const bool is_plain = params_.overprint.color_flags == kColorKnockout;
   const bool done = group->members.empty() ||
-                    ((!overprints || group->members.for_members(apply)) &&
+                    ((is_plain || group->members.for_members(apply)) &&
                      (!params_.recombine_deferred() || shading_info_attach(params_, *group)));
   if (done && !group->members.empty()) return dl_add_new_object(group, group->members.bounds);
   dl_object_free(group);

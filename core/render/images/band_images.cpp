@@ -11,14 +11,6 @@ namespace rip {
 
 namespace {
 
-const ExpanderChannel* samples_of(const dl_image& image, int32_t colorant) {
-  dl_color_cursor color = dl_color_open(image.color);
-  uint16_t level;
-  bool named = colorant != kNoColorant && (color.kind() != ColorKind::colorants ||
-                                           dl_color_colorant_value(color, colorant, level));
-  return named ? image_expander_channel(image.record->expander, colorant) : nullptr;
-}
-
 // Such are painted faster as the blocks that they are.
 bool has_long_cells(const image_geometry& geometry) {
   constexpr double kLong = 256;
@@ -28,6 +20,15 @@ bool has_long_cells(const image_geometry& geometry) {
 }
 
 }  // namespace
+
+const ExpanderChannel* BandPainter::samples_of(const dl_image& image, int32_t colorant) const {
+  if (only_covers(image)) return nullptr;
+  dl_color_cursor color = dl_color_open(image.color);
+  uint16_t level;
+  bool named = colorant != kNoColorant && (color.kind() != ColorKind::colorants ||
+                                           dl_color_colorant_value(color, colorant, level));
+  return named ? image_expander_channel(image.record->expander, colorant) : nullptr;
+}
 
 // Whether the object is an image that puts more than one level into the plane.
 bool BandPainter::has_samples(const dl_object& object) const {
