@@ -217,20 +217,23 @@ uint32_t TrapObjects::hash_of(const KnownColour& known) {
 
 bool TrapObjects::find_colour(trap_object& object) {
   if (object.is_varied() && !object.is_inert()) return true;
-  const KnownColour wanted = {object.first(), object.underbase, colours_.size() + 1, nullptr};
+  const KnownColour wanted = {object.first(), object.underbase, object.solid_below,
+                              colours_.size() + 1, nullptr};
   KnownColour* known = known_colours_.find(hash_of(wanted), [&](const KnownColour& one) {
-    return one.underbase == wanted.underbase && colour_key(one.sample) == colour_key(wanted.sample);
+    return one.underbase == wanted.underbase && one.solid_below == wanted.solid_below &&
+           colour_key(one.sample) == colour_key(wanted.sample);
   });
   if (!known) {
     known = pool_new<KnownColour>(pool_, wanted).release();
-    if (!known || !add_colour(object.first(), object.underbase)) return false;
+    if (!known || !add_colour(wanted)) return false;
     known_colours_.add(*known);
   }
   object.colour = known->number;
   return true;
 }
 
-bool TrapObjects::add_colour(const dl_object& object, InkSet underbase) {
+bool TrapObjects::add_colour(const KnownColour& known) {
+  const auto& [object, underbase, solid_below, number, next] = known;
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
   if (!tints) return false;
   trap_colour colour = {
@@ -241,6 +244,7 @@ bool TrapObjects::add_colour(const dl_object& object, InkSet underbase) {
     colour.overprints = tints_of_object(object, inks_, colour.tints);
     for (size_t i = 0; i < inks_.size(); ++i) {
       if (has_ink(underbase, i)) colour.tints[i] = SpreadColor::kAbsent;
+      if (has_ink(solid_below, i)) colour.tints[i] = 1;
     }
     colour.overprints &= std::ranges::count(colour.tints, SpreadColor::kAbsent) > 0;
   }
@@ -263,6 +267,9 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     if (density == kNoDensity) density = 0;
     *tints++ = ink.tint_of(density);
     colour.density += density;
+  }
+  for (size_t i = 0; i < inks_.size(); ++i) {
+    if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;
   }
   varied.common_colour = colours_.size() + 1;
   return colours_.push(colour);

@@ -36,6 +36,7 @@ struct trap_object {
   TrapColour common_colour = 0;  // of one that varies, when it has been asked for
   TrapPrimitive primitive = 0;   // in the zone at hand
   InkSet underbase = 0;          // the inks that have no part in its traps
+  InkSet solid_below = 0;        // and those that it has in common with the black around it
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};
@@ -101,7 +102,7 @@ class TrapObjects {
  private:
   struct KnownColour {
     dl_object sample;
-    InkSet underbase;
+    InkSet underbase, solid_below;
     TrapColour number;
     KnownColour* next;
   };
@@ -112,7 +113,7 @@ class TrapObjects {
   bool settle_overprints(const pixel_box& page);
   bool settle_by_islands(const pixel_box& page);
   bool find_colour(trap_object& object);
-  bool add_colour(const dl_object& object, InkSet underbase);
+  bool add_colour(const KnownColour& known);
 
   mm_pool* pool_;
   std::vector<trap_ink> inks_;

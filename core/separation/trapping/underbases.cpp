@@ -2,6 +2,8 @@
 #include "core/separation/trapping/underbases.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
 #include <vector>
 
 #include "core/dl/display_list.h"
@@ -24,45 +26,84 @@ bool meet(const pixel_box& a, const pixel_box& b) {
   return intersect(a, b, both);
 }
 
-// The pixels of a fill without holes or bays, as labels are. So a box whose corners lie in it does
-// so as a whole.
+// The pixels of a fill.
 class Label {
  public:
+  explicit Label(int64_t& patience) : patience_(patience) {}
+
   // False after VMerror.
   [[nodiscard]] bool make(const dl_object& object, const pixel_box& box) {
+    constexpr size_t kMostRuns = 1 << 22;
     box_ = box;
-    if (object.kind == DlKind::rect && !object.state->clip->shapes()) return true;
-    bool left_returns = false, right_returns = false;
+    is_box_ = object.kind == DlKind::rect && !object.state->clip->shapes();
     const auto add = [&](int32_t y, int32_t x1, int32_t x2) {
-      const Row last = rows_.empty() ? Row{x1, x2} : rows_.back();
-      left_returns |= x1 > last.x1;
-      right_returns |= x2 < last.x2;
-      is_simple_ &= y == box_.y1 + std::ssize(rows_) && !(left_returns && x1 < last.x1) &&
-                    !(right_returns && x2 > last.x2);
-      if (is_simple_) rows_.push_back({x1, x2});
+      if (runs_.size() < kMostRuns) runs_.push_back({y, x1, x2});
     };
-    if (!for_runs_of_object(object, box, add)) return false;
-    is_simple_ &= std::ssize(rows_) == box.y2 - box.y1 + 1;
+    if (!is_box_ && !for_runs_of_object(object, box, add)) return false;
+    if (runs_.size() == kMostRuns) runs_.clear();
+    is_simple_ = has_no_holes_or_bays();
     return true;
   }
 
-  bool contains(const pixel_box& box) const {
-    return is_simple_ && unite(box_, box) == box_ &&
-           (rows_.empty() || (has(box.y1, box) && has(box.y2, box)));
+  bool contains(const pixel_box& box) {
+    if (unite(box_, box) != box_) return false;
+    const auto has = [&](int32_t y) {
+      const Run* run = last_run(y, box.x1);
+      return run && run->x2 >= box.x2;
+    };
+    return is_box_ || (is_simple_ ? has(box.y1) && has(box.y2) : !find_row(box, std::not_fn(has)));
+  }
+
+  bool meets(const pixel_box& box) {
+    pixel_box both;
+    return intersect(box, box_, both) && (runs_.empty() || find_row(both, [&](int32_t y) {
+                                            const Run* run = last_run(y, both.x2);
+                                            return run && run->x2 >= both.x1;
+                                          }));
   }
 
  private:
-  struct Row {
-    int32_t x1, x2;
+  struct Run {
+    int32_t y, x1, x2;
   };
-  bool has(int32_t y, const pixel_box& box) const {
-    const Row& row = rows_[size_t(y - box_.y1)];
-    return row.x1 <= box.x1 && row.x2 >= box.x2;
+
+  // As most labels are. A box whose corners lie in one does so as a whole.
+  bool has_no_holes_or_bays() const {
+    bool left_returns = false, right_returns = false;
+    for (size_t i = 1; i < runs_.size(); ++i) {
+      const Run &last = runs_[i - 1], &run = runs_[i];
+      left_returns |= run.x1 > last.x1;
+      right_returns |= run.x2 < last.x2;
+      if (run.y != last.y + 1 || (left_returns && run.x1 < last.x1) ||
+          (right_returns && run.x2 > last.x2)) {
+        return false;
+      }
+    }
+    return true;
   }
 
+  // Of those in a row that begin here or before; null for none.
+  const Run* last_run(int32_t y, int32_t x) const {
+    const auto next = std::ranges::upper_bound(
+        runs_, std::pair(y, x), {}, [](const Run& run) { return std::pair(run.y, run.x1); });
+    return next != runs_.begin() && next[-1].y == y ? &next[-1] : nullptr;
+  }
+
+  // True also when there is no time to look.
+  template <typename Test>
+  bool find_row(const pixel_box& box, Test&& test) {
+    patience_ -= box.y2 - box.y1 + 1;
+    if (patience_ < 0) return true;
+    for (int32_t y = box.y1; y <= box.y2; ++y) {
+      if (test(y)) return true;
+    }
+    return false;
+  }
+
+  int64_t& patience_;
   pixel_box box_ = kNoPixels;
-  std::vector<Row> rows_;  // none for a rectangle
-  bool is_simple_ = true;
+  std::vector<Run> runs_;  // none for a box
+  bool is_box_ = false, is_simple_ = false;
 };
 
 class Underbases {
@@ -148,7 +189,6 @@ class Underbases {
     return false;
   }
 
-  // Under black the ink stays back from the edge like any other.
   bool is_black(size_t user) {
     tints_of_object(objects_[user].first(), inks_, tints_);
     return std::ranges::any_of(trap_zones(), [&](const trap_zone& zone) {
@@ -183,20 +223,24 @@ class Underbases {
     const trap_object& fill = objects_[user];
     const pixel_box around = with_neighbours(fill.box);
     const bool alone = is_alone(user, touched_[user] & ~(InkSet{1} << ink));
-    if (!alone && is_black(user)) return true;
-    Label label;
+    const bool under_black = !alone && is_black(user);
+    if (under_black && tints_[ink] < 1) return true;
+    Label label(patience_);
     if (!label.make(fill.first(), fill.box)) return false;
-    std::vector<size_t> found = {user};
+    std::vector<size_t> found;
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (at == user || !meet(objects_[at].box, around)) continue;
       if (label.contains(objects_[at].box) || (alone && !has_others_near(at, user, others))) {
         found.push_back(at);
-      } else if (!alone && has_any(at, kAllInks)) {
+      } else if (!alone && has_any(at, kAllInks) &&
+                 label.meets(with_neighbours(objects_[at].box))) {
         return true;
       }
     }
-    for (size_t at : found) objects_[at].underbase |= InkSet{1} << ink;
-    if (alone) objects_[user].underbase = kAllInks;
+    const auto inks_of = under_black ? &trap_object::solid_below : &trap_object::underbase;
+    for (size_t at : found) objects_[at].*inks_of |= InkSet{1} << ink;
+    // Under black the ink stays back from the edge like any other.
+    if (!under_black) objects_[user].underbase |= alone ? kAllInks : InkSet{1} << ink;
     return true;
   }
 

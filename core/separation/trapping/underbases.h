@@ -15,7 +15,8 @@ namespace rip {
 struct trap_object;
 
 // Sets `underbase` of what lies on such a fill, and of the fill itself: to all inks where it has no
-// other. The page's background comes first. False after VMerror.
+// other. A black fill keeps the ink, which is held back from its edge, and what lies on it gets
+// `solid_below`. The page's background comes first. False after VMerror.
 [[nodiscard]] bool find_underbases(std::span<trap_object> objects, std::span<const trap_ink> inks);
 
 }  // namespace rip

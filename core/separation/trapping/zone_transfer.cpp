@@ -161,7 +161,8 @@ class Transfer {
     const std::vector<trap_ink>& inks = run_.objects.inks();
     const dl_object& sample = sample_of(object.first());
     auto shows_below = [&](const trap_ink& ink) {
-      return !has_ink(object.underbase, size_t(&ink - inks.data())) && keeps_ink_below(sample, ink);
+      const InkSet even = object.underbase | object.solid_below;
+      return !has_ink(even, size_t(&ink - inks.data())) && keeps_ink_below(sample, ink);
     };
     if (std::ranges::none_of(inks, shows_below)) return true;
     std::span<const uint32_t> near;
