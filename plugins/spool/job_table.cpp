@@ -24,12 +24,14 @@ std::string letters_and_digits(std::string name) {
   return name;
 }
 
-// What names have in common that differ in nothing but their only number; empty without one.
-std::string without_number(const std::string& name) {
-  constexpr const char* kDigits = "0123456789";
-  const size_t first = name.find_first_of(kDigits), last = name.find_last_of(kDigits);
-  if (first == name.npos || name.find_first_not_of(kDigits, first) < last) return {};
-  return name.substr(0, first) + '#' + name.substr(last + 1);
+// What names have in common that differ in nothing but their numbers; empty without any.
+std::string without_numbers(const std::string& name) {
+  std::string common;
+  for (char c : name) {
+    const bool digit = c >= '0' && c <= '9';
+    if (!digit || !common.ends_with('#')) common += digit ? '#' : c;
+  }
+  return common == name ? std::string() : common;
 }
 
 // In the order of some list: of bytes, or as most languages sort, where only letters and digits
@@ -50,7 +52,7 @@ void put_in_order_of_numbers(std::span<JobEntry* const> files) {
   constexpr int64_t kOneMove = 1'000'000'000;  // nanoseconds between two files, at most
   std::map<std::string, std::vector<JobEntry*>> alike;
   for (JobEntry* file : files) {
-    if (std::string common = without_number(file->name); !common.empty())
+    if (std::string common = without_numbers(file->name); !common.empty())
       alike[std::move(common)].push_back(file);
   }
   for (auto& [common, all] : alike) {
