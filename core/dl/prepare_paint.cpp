@@ -1,6 +1,7 @@
 // Preparing the page device to paint.
 #include "core/dl/prepare_paint.h"
 
+#include "core/colour/color_chain.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/clip_states.h"
@@ -11,6 +12,8 @@
 #include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/event_hooks.h"
+#include "core/interp/parameters/system_params.h"
+#include "core/interp/vm.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
@@ -49,6 +52,10 @@ bool prepare(int color_type) {
   return pattern_for_color(color_type, pattern) && clip_state_prepare(pattern);
 }
 
+bool names_inks(SpaceKind kind) {
+  return kind == SpaceKind::separation || kind == SpaceKind::device_n;
+}
+
 }  // namespace
 
 bool page_note_paper() {
@@ -57,13 +64,36 @@ bool page_note_paper() {
   if (!transfer_is_inverted(*current_gstate, negative)) return false;
   color_setup_changed |= negative != page_frame.negative;
   page_frame.negative = negative;
+  page_frame.painted = page_frame.covered;
+  page_frame.spots_on_ink = false;
   return true;
+}
+
+bool page_paper_is_full() {
+  return (page_frame.negative && !system_params.ForcePositive) != vm->user.NegativeJob;
+}
+
+void page_settle_ground() {
+  if (!page_frame.spots_on_ink || !page_paper_is_full() || page_frame.imposition ||
+      dl_page.has_joined_plates || !dl_page.bands) {
+    return;
+  }
+  dl_object& ground = *dl_page.bands[0].head->object;
+  if (ground.color->kind != ColorKind::black) return;
+  dl_color_cursor full_ink;
+  dl_color_get_white(full_ink);
+  dl_color_cursor_set(ground.color, full_ink);
 }
 
 // The mark itself may tell that the page is another ink's, whose screen it then needs.
 bool page_prepare_paint(int color_type) {
   sepdetect_ink_changed = false;
-  return prepare(color_type) && (!sepdetect_ink_changed || prepare(color_type));
+  if (!prepare(color_type) || (sepdetect_ink_changed && !prepare(color_type))) return false;
+  if (!page_frame.painted || !names_inks(current_gstate->colour.heads[color_type]->kind))
+    return true;
+  page_frame.painted = false;
+  DisplayListUse page_stays;
+  return page_is_negative(*current_gstate, page_frame.spots_on_ink);
 }
 
 }  // namespace rip

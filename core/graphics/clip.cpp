@@ -242,16 +242,13 @@ clip_record* current_clip_record(const gstate_record& gstate, bool page_too) {
 
 bool rect_covers_page(const pixel_box& box, int color_type) {
   const gstate_record& gstate = *current_gstate;
-  const device_state& device = gstate.device;
-  pixel_box page = imposition.clip_chain ? imposition.clip_chain->box
-                                         : pixel_box{0, 0, device.width, device.height};
-  if (box.x1 > page.x1 || box.y1 > page.y1 || box.x2 < page.x2 || box.y2 < page.y2) return false;
-  const pixel_box& clip = gstate.clip.box;
-  bool clipped = clip.x1 > page.x1 || clip.y1 > page.y1 ||
-                 clip.x2 < std::min(page.x2, device.width - 1) ||
-                 clip.y2 < std::min(page.y2, device.height - 1);
-  return !clipped && gstate.device_kind != DeviceKind::null_device && !paints_into_cell(gstate) &&
-         dl_bands_unchanged() && !current_clip_record(gstate, false) &&
+  const pixel_box page = imposition.clip_chain ? imposition.clip_chain->box : device_box(gstate);
+  pixel_box painted;
+  return intersect(box, gstate.clip.box, painted) && unite(painted, page) == painted &&
+         gstate.device_kind != DeviceKind::null_device && !paints_into_cell(gstate) &&
+         (page_frame.imposition ? dl_bands_unchanged()
+                                : !dl_page.has_contents && !dl_page_is_marked(kDlBegun)) &&
+         !current_clip_record(gstate, false) &&
          !gstate_colour_is_pattern(gstate.colour, color_type);
 }
 

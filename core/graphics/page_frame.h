@@ -18,9 +18,11 @@ struct page_frame_record {
   bool imposition = false;
   bool takes_sheet_marks = false;  // from where a page outside the selected ones leaves its place
   bool mirror_print = false;
-  bool erasing = false;   // the erase fill is being painted
-  bool covered = false;   // by the fill that is being prepared, which is as good as erasing
-  bool negative = false;  // the transfer functions have turned its paper into ink
+  bool erasing = false;       // the erase fill is being painted
+  bool covered = false;       // by the fill that is being prepared, which is as good as erasing
+  bool painted = false;       // its paper is such a fill, and no ink has been named since
+  bool spots_on_ink = false;  // the first that was named on it is painted as on a negative
+  bool negative = false;      // the transfer functions have turned its paper into ink
 };
 inline page_frame_record page_frame;
 

@@ -221,6 +221,7 @@ bool end_page_of_sheet(const PageEnd& end, bool& output) {
   // its marks, but not the number of this page.
   const bool selected = page_range.selected();
   const bool ends_sheet = !selected && sheet == KeptPages::some_selected;
+  page_settle_ground();
   if (!run_end_page(end.reason, ends_sheet, output) || !end_dl_hook_page(end.event)) return false;
   if (end.reason != PageReason::showpage || output) {
     sheet = KeptPages::none;

@@ -6,6 +6,7 @@
 #include "core/devices/monitor_output.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/prepare_paint.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
@@ -58,6 +59,7 @@ bool paint() {
   if (!recombine_go_on_without_plates() || !end_vignette_run() || !dl_commit_object() ||
       !run_hooks_protected(EventKind::StartPartialRender) || !end_vignette_run())
     return false;
+  page_settle_ground();
   note_marks_of_part(*current_gstate->colorants);
   return render_page(rasters_of(*current_gstate->colorants), PageRender::part) &&
          dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,

@@ -88,11 +88,30 @@ TEST_F(PageCycleTest, erasepageAndEraseColor) {
             "");
   EXPECT_EQ(inked(2) + inked(3), 0);
   // The plate of a spot colour is negative with the others.
-  EXPECT_EQ(run("<< /EraseColor null /Separations true /SeparationColorNames [/Gold] >> "
-                "setpagedevice {1 exch sub} settransfer erasepage showpage"),
-            "");
-  EXPECT_EQ(kept_pages.back().color_name, "Gold");
-  EXPECT_EQ(kept_pages.back().pixel(3, 3), std::vector{255});
+  // So it is where the job paints the paper, but not below a ground that is turned by itself.
+  const std::string turned = "{ 1 exch sub } settransfer ", cover = "clippath 1 setgray fill ";
+  for (const auto& [paper, ink] : std::vector<std::pair<std::string, int>>{
+           {turned + "erasepage", 255},
+           {turned + cover, 255},
+           {turned + "0 setgray 0 0 19.5 19.5 rectfill", 255},
+           {turned + "erasepage " + cover, 255},
+           {turned + "1 setgray 0 0 19 18 rectfill", 0},
+           {"gsave " + turned + cover + "0 setgray 5 5 1 1 rectfill grestore", 0},
+           {"<< /NegativeJob true >> setuserparams " + cover, 255},
+           {"clippath 0 setgray fill", 0},
+           {cover, 0},
+       }) {
+    for (const std::string joins : {"null", "<< >>"}) {
+      EXPECT_EQ(run("save << /EraseColor null /Separations true /SeparationColorNames [/Gold] "
+                    "/BeginPage { pop 2 2 1 1 rectfill } /Preseparation " +
+                    joins + " >> setpagedevice " + paper +
+                    " [/Separation /Gold /DeviceGray {}] setcolorspace 9 9 1 1 rectfill showpage "
+                    "restore"),
+                "");
+      EXPECT_EQ(kept_pages.back().color_name, "Gold");
+      EXPECT_EQ(kept_pages.back().pixel(3, 13), std::vector{ink}) << paper << joins;
+    }
+  }
 }
 
 TEST_F(PageCycleTest, anErrorInEndPageIsTheJobsAndThePageStays) {

@@ -6,10 +6,8 @@
 
 #include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/objects.h"
+#include "core/dl/prepare_paint.h"
 #include "core/graphics/gstate.h"
-#include "core/graphics/page_frame.h"
-#include "core/interp/parameters/system_params.h"
-#include "core/interp/vm.h"
 #include "core/separation/trapping/trapping.h"
 #include "core/separation/trapping/zone_run.h"
 
@@ -31,7 +29,7 @@ bool is_choked_in(const trap_object& object, const zone_area& area) {
 // picture that fills the page may have been turned around by itself.
 bool find_negative(bool& negative) {
   if (!dl_page.has_joined_plates) return page_is_negative(*current_gstate, negative);
-  negative = (page_frame.negative && !system_params.ForcePositive) != vm->user.NegativeJob;
+  negative = page_paper_is_full();
   return true;
 }
 
