@@ -68,6 +68,7 @@ class MarkSearch {
   MarkSearch(int32_t colorant, uint8_t ignored, uint8_t required = 0)
       : colorant_(colorant), ignored_(ignored), required_(required) {}
   bool page_marked();
+  bool marked_by(const dl_object& object);
 
  private:
   bool band_marked(const dl_band& band);
@@ -148,6 +149,11 @@ bool MarkSearch::page_marked() {
   return false;
 }
 
+bool MarkSearch::marked_by(const dl_object& object) {
+  use_background(*dl_page.bands[0].head->object);
+  return marks(object);
+}
+
 }  // namespace
 
 bool is_for_registration(const dl_object& object) {
@@ -167,6 +173,10 @@ bool dl_colorant_marked_in_list(int32_t colorant, uint8_t ignored) {
 
 bool dl_colorant_marked_by_procedure(int32_t colorant, uint8_t whose) {
   return MarkSearch(colorant, 0, whose).page_marked();
+}
+
+bool dl_object_marks(const dl_object& object, int32_t colorant) {
+  return MarkSearch(colorant, 0).marked_by(object);
 }
 
 }  // namespace rip

@@ -20,5 +20,7 @@ bool dl_colorant_marked_in_list(int32_t colorant, uint8_t ignored);
 // The same for what BeginPage and EndPage have painted, and for nothing else: by DlObjectFlag,
 // those of the page setup or of the job.
 bool dl_colorant_marked_by_procedure(int32_t colorant, uint8_t whose);
+// The same for one object, on the background that the page begins with.
+bool dl_object_marks(const dl_object& object, int32_t colorant);
 
 }  // namespace rip

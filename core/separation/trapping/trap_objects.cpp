@@ -275,6 +275,15 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   return colours_.push(colour);
 }
 
+bool TrapObjects::has_ink_somewhere(trap_object& varied, size_t ink) const {
+  if (inks_.size() > 64) return true;
+  if (!varied.present) {
+    varied.present = inks_that(
+        inks_.size(), [&](size_t i) { return dl_object_marks(varied.first(), inks_[i].colorant); });
+  }
+  return has_ink(*varied.present, ink);
+}
+
 uint32_t TrapObjects::hash_of(const trap_glyph& glyph) {
   return hash_mix(std::bit_cast<uint32_t>(glyph.size), reinterpret_cast<uintptr_t>(glyph.shape));
 }

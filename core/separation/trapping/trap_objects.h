@@ -2,6 +2,7 @@
 // from 1, and those that come back are checked before they are used.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -41,6 +42,7 @@ struct trap_object {
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};
   const blend_cells* cells = nullptr;  // made when something on a blend has a trap
+  std::optional<InkSet> present = {};  // of one that varies, when it has been asked for
 
   dl_object& first() const { return *pieces[0].object; }
   bool is_background() const { return first().kind == DlKind::erase; }
@@ -96,6 +98,8 @@ class TrapObjects {
   [[nodiscard]] trap_glyph* glyph_of(const trap_object& character);
   [[nodiscard]] bool make_outline(trap_glyph& glyph);
   [[nodiscard]] bool find_common_colour(trap_object& varied);
+  // Whether some of it has the ink of this number.
+  bool has_ink_somewhere(trap_object& varied, size_t ink) const;
   // Appends what may show of an object within the box.
   [[nodiscard]] bool add_ground(trap_object& object, const pixel_box& box, GroundObjects& ground);
 

@@ -171,10 +171,10 @@ class Transfer {
     for (size_t i = 0; i < inks.size() && !veil; ++i) {
       if (!shows_below(inks[i])) continue;
       for (auto next = own; next != near.begin() && !veil;) {
-        const trap_object& below = *run_.objects.object(*--next);
+        trap_object& below = *run_.objects.object(*--next);
         const trap_colour* colour = run_.objects.colour(below.colour);
-        veil = !colour || colour->tints[i] > 0;
-        if (!veil && colour->tints[i] == 0 && is_panel_under(object.box, below)) break;
+        veil = colour ? colour->tints[i] > 0 : run_.objects.has_ink_somewhere(below, i);
+        if (!veil && colour && colour->tints[i] == 0 && is_panel_under(object.box, below)) break;
       }
     }
     return true;
