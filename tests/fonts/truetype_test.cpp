@@ -295,13 +295,15 @@ TEST_F(TrueTypeTest, the_filter_names_font_and_glyphs_and_runs_none_of_it) {
       family + style + notice;
   font.tables["cmap"] = numbers(2, {0, 1, 3, 1, 0, 12, 6, 0, 0, 158, 3, 1, 1, 2});
   font.tables["post"] = numbers(4, {0x20000}) + std::string(28, 0) +
-                        numbers(2, {6, 0, 0, 258, 259, 260, 259}) + "\3def\16 /hit true def\3end";
+                        numbers(2, {6, 0, 261, 258, 259, 260, 259}) +
+                        "\3def\16 /hit true def\3end\7uni017E";
   ASSERT_EQ(convert(font.file(), "/DecodeTrueType"), "");
   EXPECT_EQ(
       outcome("/MyFont-BoldItalic findfont dup /FontInfo get /Notice get exch /CharStrings get "
-              "[/zcaron /Ydieresis /def ( /hit true def) /end /a6] {1 index exch get exch} forall "
+              "[/zcaron /Ydieresis /uni017E /def ( /hit true def) /end /a6] {1 index exch get "
+              "exch} forall "
               "length /hit where"),
-      "() /hit true def (\\\f) 1 1 2 3 4 6 7 false");
+      "() /hit true def (\\\f) 1 1 1 2 3 4 6 8 false");
   ASSERT_EQ(convert(font.file(),
                     "<< /FontName (a\\nb) cvn /Encoding /WinAnsiEncoding >> /DecodeTrueType"),
             "");

@@ -220,15 +220,16 @@ PsError Writer::name_glyphs() {
   }
   if (!drop_repeated_names()) return PsError::VMerror;
 
-  // One that has lost all of its names to others goes by its own.
+  // Each goes by the name that the font gives it, too, which programs take from its file.
   const size_t claims = glyphs_.size();
   for (size_t i = 0; i < claims;) {
     const uint16_t glyph = glyphs_[i].index;
     bool named = false;
     for (; i < claims && glyphs_[i].index == glyph; ++i) named = named || glyphs_[i].name;
-    if (named) continue;
-    if (info_.name_without_code(glyph, name) != PsError::none) return PsError::undefined;
-    if (name == ".notdef") continue;
+    if (named && !info_.has_own_name(glyph)) continue;
+    const bool is_sound = info_.name_without_code(glyph, name) == PsError::none;
+    if (!is_sound && !named) return PsError::undefined;
+    if (!is_sound || name == ".notdef") continue;
     name_record* record = cache_name(name);
     if (!record || !glyphs_.push({record, glyph})) return PsError::VMerror;
   }

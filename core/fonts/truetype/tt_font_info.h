@@ -39,6 +39,7 @@ class tt_font_info {
   PsError tt_glyph_name(uint32_t& state, uint16_t glyph, std::string& name) const;
   // The one that the font itself gives a glyph, or else its number.
   PsError name_without_code(uint16_t glyph, std::string& name) const;
+  bool has_own_name(uint16_t glyph) const { return glyph < name_number_.size(); }
   uint16_t tt_glyph_for_code(uint16_t code) const;
 
   uint32_t sfnt_version = 0;
