@@ -192,6 +192,10 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
               "\33%-12345X@PJL ENTER LANGUAGE=POSTSCRIPT\n\1M%!\n"
               "(\1A\1D\1[) <01041B> eq { 0 0 9 9 rectfill showpage } if\n\4\33%-12345X");
   server.drop("eps", header + std::string(18, '}') + section);
+  const std::string letter = "%!\r0 0 9 9 rectfill showpage\r";
+  std::string wrapper = "\0\6Letter"s + std::string(120, 0);
+  wrapper[86] = char(letter.size());
+  server.drop("wrapped", wrapper + letter + std::string(128 - letter.size(), 0) + "\0\1icon)"s);
   server.drop("photo", "%!\n<FFD8FFC2> /DCTDecode filter read");
   const std::string said = server.run();
   EXPECT_EQ(count_of(said, "progressive JPEG"), 1) << said;
@@ -199,7 +203,7 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
     EXPECT_EQ(count_of(said, "[ "s + name + " files can't be printed by this RIP"), 1) << name;
   }
   EXPECT_EQ(server.files("Spool").size(), std::size(kFormats));
-  EXPECT_EQ(server.files("Output").size(), 3u) << said;
+  EXPECT_EQ(server.files("Output").size(), 4u) << said;
 }
 
 TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
