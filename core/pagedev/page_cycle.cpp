@@ -521,6 +521,12 @@ bool end_deactivated_page(bool may_show, bool behind_job = false) {
   return end_page({PageReason::deactivation, sys::showpage, copies, shows}, output);
 }
 
+// boolean: BeginPage has cut out a place on the sheet. An empty one only hides the page.
+bool hasplace() {
+  const clip_record* clip = imposition.clip_chain;
+  return push_boolean(on_page() && clip && !(clip->flags & kClipEmpty));
+}
+
 // For languages whose files hold many letters.
 bool beginsheet() {
   begin_sheet();
@@ -535,6 +541,7 @@ bool page_cycle_init() {
   return define_internal_operator<endrecombination>("endrecombination") &&
          define_internal_operator<makescopies>("makescopies") &&
          define_internal_operator<hasshown>("hasshown") &&
+         define_internal_operator<hasplace>("hasplace") &&
          define_internal_operator<beginsheet>("beginsheet");
 }
 

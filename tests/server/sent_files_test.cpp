@@ -302,6 +302,50 @@ TEST(SentFiles, PhotosKeepTheirShapeOnAPageOfAnother) {
   }
 }
 
+// Several on a sheet, whose size none of them may change.
+TEST(SentFiles, LettersPlotsAndPhotosLieInTheirPlacesAsTheyComeAlone) {
+  constexpr size_t kWidth = 150, kHeight = 200, kMargin = 20;
+  const struct {
+    const char* name;
+    std::string text;
+    size_t pages;
+  } kFiles[] = {
+      {"letter", "\033E\033&s0CLetters wrap at the edge of their page\r\n\fBack\033E", 2},
+      {"list", "\033@Lists wrap at the edge of their page\r\n\fSecond", 2},
+      {"plot", "IN;SP1;SC0,9,0,9;PD8,8;PU;PG;RO90;SC;PA200,200;LBturned\3;PG;", 2},
+      {"photo", output_of("pbmmake -black 100 40 | pnmtojpeg"), 1},
+  };
+  Server alone, shared;
+  alone.dv.write("PrepFiles/prep", "%!PS\n<< /PageSize [150 200] /Override 1 >> setpagedevice");
+  shared.dv.write("PrepFiles/prep",
+                  "%!PS\n<< /PageSize [340 240] /Imposition true /BeginPage { 2 mod "
+                  "150 mul 20 add 20 translate 0 0 150 200 rectclip } /EndPage { 2 eq { 2 mod 0 ne "
+                  "} { 2 mod 1 eq } ifelse } >> setpagedevice");
+  std::string said;
+  for (Server* server : {&alone, &shared}) {
+    server->set(Server::kProof, "/JobPrepFlag true /JobPrepFile (prep)");
+    for (const auto& file : kFiles) server->drop(file.name, file.text);
+    said += server->run();
+  }
+  for (const auto& file : kFiles) {
+    const std::string end = std::string(". ") + file.name + "00.TIF";
+    const TiffFile sheet(shared.dv / ("Output/Proof/1" + end));
+    const std::vector<uint8_t> all = sheet.data();
+    for (size_t page = 0; page < file.pages; ++page) {
+      const std::vector<uint8_t> own =
+          TiffFile(alone.dv / ("Output/Proof/" + std::to_string(page + 1) + end)).data();
+      ASSERT_EQ(own.size(), kWidth * kHeight) << file.name << said;
+      EXPECT_NE(std::ranges::count(own, own[0]), kWidth * kHeight) << file.name << said;
+      size_t same = 0;
+      for (size_t y = 0; y < kHeight; ++y) {
+        const size_t place = (y + kMargin) * sheet.value(256) + kMargin + page * kWidth;
+        same += std::equal(&own[y * kWidth], &own[y * kWidth] + kWidth, &all.at(place));
+      }
+      EXPECT_EQ(same, kHeight) << file.name << page + 1 << said;
+    }
+  }
+}
+
 TEST(SentFiles, PhotosStandUprightHoweverTheCameraWasHeld) {
   constexpr int kWidth = 60, kHeight = 40;
   std::string upright = "P5 60 40 255\n";
