@@ -537,10 +537,15 @@ bool convert_current(gstate_record& gstate, int color_type) {
 bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
   if (!color_chain_prepare(gstate, color_type) || !convert_current(gstate, color_type))
     return false;
-  if (spot_is_computed && !(current_dl_color.color_flags & (kColorOfSpot | kColorKnockout))) {
-    current_dl_color.color_flags |= kColorOnSpots;
-  }
+  if (!(current_dl_color.color_flags & kColorKnockout))
+    current_dl_color.color_flags |= color_flag_on_spots(*gstate.colour.heads[color_type]->chain);
   return true;
+}
+
+// Spot colours themselves cover others, unless somebody wants it otherwise.
+uint8_t color_flag_on_spots(const color_chain& chain) {
+  const bool overprints = !chain.of_spot || vm->user.TransformedSpotOverprint;
+  return spot_is_computed && overprints ? kColorOnSpots : 0;
 }
 
 bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float* values,

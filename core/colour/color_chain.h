@@ -123,6 +123,8 @@ bool gray_is_ink_of_plate();
 // Turns the decision for the colour that was set into that for what the chain makes of it: where
 // that would have left a colorant alone, this adds its ink.
 void overprint_as_set(const color_chain& chain, overprinting& decision);
+// kColorOnSpots if what overprints in such colours leaves spot colours whole that lie below, or 0.
+uint8_t color_flag_on_spots(const color_chain& chain);
 
 // ---- setting colours
 

@@ -44,14 +44,13 @@ bool op_record_make_color(gstate_record& gstate, int color_type, dl_color_cursor
     color.color_flags = kColorNoMark;
     return true;
   }
-  const bool of_spot = head && head->chain && head->chain->of_spot;
-  if (of_spot) color.color_flags |= kColorOfSpot;
+  if (head && head->chain && head->chain->of_spot) color.color_flags |= kColorOfSpot;
   if (!record || !record->in_force) {
     color.color_flags |= kColorKnockout;
     return true;
   }
   color.color_flags &= static_cast<uint8_t>(~kColorKnockout);
-  if (spot_is_computed && !of_spot) color.color_flags |= kColorOnSpots;
+  color.color_flags |= color_flag_on_spots(*head->chain);
   return dl_color_set_overprint(record->combined ? OverprintList::keep : OverprintList::drop,
                                 OverprintMerge::replace, record->count, record->colorants, color);
 }

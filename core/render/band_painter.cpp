@@ -163,8 +163,16 @@ bool BandPainter::resolve(const dl_object& object, Paint& paint) const {
   }
   dl_color_cursor color = dl_color_open(object.color);
   if (has_runs()) return resolve_runs(color, object, paint);
-  return raster_.one_bit ? resolve_one_bit(color, object, paint)
-                         : resolve_levels(color, object, paint);
+  if (!(raster_.one_bit ? resolve_one_bit(color, object, paint)
+                        : resolve_levels(color, object, paint))) {
+    return false;
+  }
+  if (only_spots_ && object.flags & kDlOnSpots) {  // one spot colour on another
+    paint.merge = true;
+    paint.fill.combined = uint8_t((1 << raster_.channels) - 1);
+    paint.fill.combine = added_ink();
+  }
+  return true;
 }
 
 // The level that a colour gives a colorant; `top` for those that it lacks.

@@ -49,7 +49,8 @@ void SpotGround::block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
       const auto* ink = reinterpret_cast<const uint32_t*>(spots);
       const bool negative = owner_.is_negative();
       for_words(x0, x1, [&](int32_t word, uint32_t mask) {
-        words[word] = negative ? words[word] & (ink[word] | ~mask) : words[word] | (ink[word] & mask);
+        words[word] =
+            negative ? words[word] & (ink[word] | ~mask) : words[word] | (ink[word] & mask);
       });
       continue;
     }

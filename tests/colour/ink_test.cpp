@@ -285,6 +285,13 @@ TEST_F(InkTest, whatOverprintsLeavesSpotColoursWhole) {
     }
     EXPECT_EQ(ink("RGB", tools + wine + overprint + mark + none), (Ink{102, 0, 102})) << mark;
   }
+  const std::string shadow =
+      "[/DeviceN [/Black /Gold] /DeviceCMYK {exch 0 0 4 2 roll}] setcolorspace 0.1 0.5 setcolor" +
+      box;
+  EXPECT_EQ(ink("CMYK", tools + wine + overprint + shadow + none), (Ink{0, 0, 127, 25}));
+  EXPECT_EQ(ink("CMYK", tools + "<< /TransformedSpotOverprint true >> setuserparams " + wine +
+                            overprint + shadow + none),
+            (Ink{0, 204, 127, 51}));
 }
 
 }  // namespace
