@@ -212,9 +212,11 @@ bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const {
   return true;
 }
 
-// The plates that have nothing there but white, of one fill.
+// The plates that have nothing there but white, of one fill. Not that of a ground whose own ink is
+// to be seen below the object, as a shadow leaves it: its white would hide traps.
 bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
   const pixel_box &bounds = objects_[at].bounds, squares = squares_.under(bounds);
+  std::vector<Fill> fills;
   bool failed = false;
   for (PlateSet lacking = inks_.all_plates() & ~shown; lacking && !failed; lacking &= lacking - 1) {
     const int plate = std::countr_zero(lacking);
@@ -229,9 +231,16 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
     });
     if (last == 0 || patience_ < 0 || !is_white(last - 1)) continue;
     white |= PlateSet{1} << plate;
-    // White on the picture's own plates is there to be seen.
-    const dl_object& below = *objects_[last - 1].object;
-    if (!(plates_of(below) & shown)) takers_[{last - 1, plate}].push_back(at);
+    fills.push_back({last - 1, plate});
+  }
+  const PlateSet hidden = shown | white;
+  for (const Fill& fill : fills) {
+    const PlateSet plates = plates_of(*objects_[fill.first].object);
+    if (plates & ~white_[fill.first] & ~hidden) {
+      white &= ~(PlateSet{1} << fill.second);
+    } else if (!(plates & shown)) {  // white on the picture's own plates is there to be seen
+      takers_[fill].push_back(at);
+    }
   }
   return !failed;
 }
