@@ -41,35 +41,6 @@ bool paints_nothing(const trap_colour& colour) {
          std::ranges::all_of(colour.tints, [](float tint) { return tint < 0; });
 }
 
-// ---------------------------------------------------------------- islands
-
-struct InkedPlace {
-  pixel_box box;
-  const trap_object* object;
-  InkSet inks;
-};
-
-// Divides the page where nothing lies, across and down in turn, until no part can be divided.
-template <typename Function>
-void for_islands(std::span<InkedPlace> places, Function& each, int cuts = 0) {
-  constexpr int kMostCuts = 8;  // the pages of a sheet take two or three
-  const auto begin = cuts % 2 == 0 ? &pixel_box::x1 : &pixel_box::y1;
-  const auto end = cuts % 2 == 0 ? &pixel_box::x2 : &pixel_box::y2;
-  std::ranges::sort(places, {}, [&](const InkedPlace& place) { return place.box.*begin; });
-  for (size_t from = 0, to; from < places.size(); from = to) {
-    int32_t last = places[from].box.*end;
-    for (to = from + 1; to < places.size() && places[to].box.*begin <= last; ++to) {
-      last = std::max(last, places[to].box.*end);
-    }
-    const std::span part = places.subspan(from, to - from);
-    if (cuts == kMostCuts || (cuts > 0 && part.size() == places.size())) {
-      each(part);
-    } else {
-      for_islands(part, each, cuts + 1);
-    }
-  }
-}
-
 }  // namespace
 
 pixel_box reach_of_traps(const pixel_box& box, double width, const pixel_box& page) {
@@ -118,9 +89,8 @@ bool TrapObjects::collect(const pixel_box& page) {
     if (object.colour && paints_nothing(*colour(object.colour))) continue;
     if (!tree_.add(object.box, static_cast<uint32_t>(number_of(object)))) return false;
   }
-  if (!settle_overprints(page)) return false;
   tree_.build();
-  return true;
+  return settle_overprints(page);
 }
 
 // An ink that nothing on the page has can't show through. So a joined page, which leaves alone the
@@ -139,13 +109,12 @@ bool TrapObjects::settle_overprints(const pixel_box& page) {
     colour.overprints = colour.overprints && lacks_ink_of_page(colour);
   }
   return !dl_page.has_joined_plates || std::ranges::none_of(colours_, &trap_colour::overprints) ||
-         settle_by_islands(page);
+         settle_by_inks_below(page);
 }
 
-// Several joined pages may lie on one sheet, and what only others have can't show through either.
-// But one of them may run into the next. So the sheet is divided into islands, from which no trap
-// gets to another, and each is taken for a page of its own.
-bool TrapObjects::settle_by_islands(const pixel_box& page) {
+// A joined page leaves alone the inks that others on its sheet have, or that it has elsewhere. Only
+// what lies below an object, or where its traps get to, can show through.
+bool TrapObjects::settle_by_inks_below(const pixel_box& page) {
   if (inks_.size() > 64) return true;
   struct Inks {
     InkSet painted;  // or taken away from what lies below, or an underbase
@@ -167,33 +136,26 @@ bool TrapObjects::settle_by_islands(const pixel_box& page) {
   for (const trap_zone& zone : trap_zones()) {
     widest = std::max(widest, zone.settings.widest_trap());
   }
-  GrowingArray<InkedPlace, 1> places;
-  for (const trap_object& object : std::span(objects_).subspan(1)) {
+  std::vector<InkSet> inks_on;  // of each object so far
+  int64_t patience = 1 << 28;   // then something shows through
+  for (trap_object& object : objects_) {
     const bool is_flat = object.colour && !object.is_inert() && object.underbase != kAllInks;
-    if (is_flat && !inks_of[object.colour - 1].painted) continue;
-    const InkSet inks =
-        is_flat ? inks_of[object.colour - 1].present : inks_touched(object.first(), inks_);
+    inks_on.push_back(is_flat ? inks_of[object.colour - 1].present
+                              : inks_touched(object.first(), inks_));
+    if (!object.colour) continue;
+    const InkSet left_alone = ~inks_of[object.colour - 1].painted;
+    bool shows = inks_on[0] & left_alone;
     // Crop marks of all pages may be one stroke.
     for (const dl_member& piece : object.pieces) {
-      const pixel_box reach = reach_of_traps(piece.bounds, 2 * widest, page);
-      if (!places.push({reach, &object, inks})) return false;
+      std::span<const uint32_t> near;
+      if (shows) break;
+      if (!tree_.find(reach_of_traps(piece.bounds, 2 * widest, page), near)) return false;
+      patience -= int64_t(near.size());
+      shows = patience < 0 || std::ranges::any_of(near, [&](uint32_t number) {
+                return number < inks_on.size() && (inks_on[number - 1] & left_alone);
+              });
     }
-  }
-  const InkSet background = inks_of[objects_[0].colour - 1].present;
-  std::vector<bool> shows_more(objects_.size());
-  const auto settle = [&](std::span<const InkedPlace> island) {
-    InkSet present = background;
-    for (const InkedPlace& place : island) present |= place.inks;
-    for (const InkedPlace& place : island) {
-      const TrapColour colour = place.object->colour;
-      if (colour && present & ~inks_of[colour - 1].painted)
-        shows_more[number_of(*place.object) - 1] = true;
-    }
-  };
-  for_islands(std::span(places), settle);
-  for (trap_object& object : objects_) {
-    if (object.colour && !shows_more[number_of(object) - 1])
-      object.colour = inks_of[object.colour - 1].where_none_shows;
+    if (!shows) object.colour = inks_of[object.colour - 1].where_none_shows;
   }
   return true;
 }
