@@ -105,6 +105,7 @@ TEST(Endings, AJobThatItIsAlwaysKilledInGetsTwoTries) {
   server.wait_for("good runs");
   EXPECT_EQ(lines_after(server.said(), killed), "bad\": it is not run again.");
   EXPECT_EQ(server.files("ERROR"), Names{"bad"});
+  EXPECT_EQ(count_of(server.said(), "failed after 0 pages: it was begun before, "), 1);
   server.stop();
 
   // Neither a stop nor a power cut is its fault.

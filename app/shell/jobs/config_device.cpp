@@ -228,7 +228,9 @@ ParamResult set_status(TextParam& field, const device_param& param) {
 ParamResult set_job_file(const device_param& param) {
   if (param.value_type != ParamType::string) return ParamResult::wrong_type;
   WatchJobFile(param.text());
-  return NoteJobFile(param.text()) ? ParamResult::accepted : ParamResult::configuration_error;
+  if (NoteJobFile(param.text())) return ParamResult::accepted;
+  NoteJobError("it was begun before, and some of its pages may be out");
+  return ParamResult::configuration_error;
 }
 
 // As a system parameter it would wait for the job's first save.
