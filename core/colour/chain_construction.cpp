@@ -119,7 +119,7 @@ class Builder {
            target == SpaceKind::device_gray;
   }
   uint8_t process_inks_on_light() const;
-  bool names_spot() const;
+  bool names_spots() const;
   std::span<const int32_t> mapping_of(std::string_view colorant) const;
   bool any_mapped() const {
     return std::ranges::any_of(mapped_, [](const auto& inks) { return !inks.empty(); });
@@ -384,17 +384,17 @@ uint8_t Builder::process_inks_on_light() const {
   return inks;
 }
 
-bool Builder::names_spot() const {
-  auto is_spot = [](const std::string& name) {
-    constexpr std::string_view kOthers[] = {"Cyan", "Magenta", "Yellow", "Black",
-                                            "Gray", "All",     "None"};
-    return std::ranges::count(kOthers, name) == 0;
-  };
+// And nothing else, or what its process inks paint could not be told from that.
+bool Builder::names_spots() const {
+  constexpr std::string_view kProcess[] = {"Cyan", "Magenta", "Yellow", "Black", "Gray", "All"};
   const ps_object& names = space_.array[1];
+  bool found = false;
   for (int i = 0; i < ncomps_; ++i) {
-    if (is_spot(ink_name_text(kind_ == SpaceKind::device_n ? names.array[i] : names))) return true;
+    const std::string name = ink_name_text(kind_ == SpaceKind::device_n ? names.array[i] : names);
+    if (std::ranges::count(kProcess, name) > 0) return false;
+    found = found || name != "None";
   }
-  return false;
+  return found;
 }
 
 // The inks in which a job has a colorant produced; none where that is printed as itself.
@@ -479,7 +479,7 @@ bool Builder::leave_named_colorants(bool& arrived) {
   if (!find_colorants(known)) return false;
   // A plate has no others beside it for the process inks of a picture that is placed on it.
   const bool is_on_plate = !sepdetect_named_plate(page_).empty();
-  of_spot = of_spot || ((!known || any_mapped()) && names_spot());
+  of_spot = of_spot || ((!known || any_mapped()) && names_spots());
   if (!known || (is_on_plate && std::ranges::any_of(colorants_, [&](int32_t ink) {
                    return std::ranges::count(page_.process, ink) > 0;
                  }))) {

@@ -108,7 +108,7 @@ void BandPainter::begin(const dl_node* objects, int32_t band, const ColorantPlan
 bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
                         uint8_t* data) {
   begin(objects, band, plane, data);
-  if (!paint_objects(objects->next)) return false;
+  if (!paint_objects(objects->next) || (spots_ && !spots_->settle(nullptr))) return false;
   flush();
   marked_ |= !blank_;
   return true;
@@ -339,27 +339,24 @@ bool BandPainter::paint_object(const dl_node& node) {
   const dl_clip_element& clip = *object.state->clip;
   if (!intersect(clip.box, window_, context_.clip)) return true;
   if (only_spots_ && !output_ && !touches_spots(object)) return true;
+  const bool on_spots = object.flags & kDlOnSpots && !only_spots_ && !output_ && !has_runs();
+  if (on_spots) {
+    note_on_spots(object);
+  } else if (spots_ && !settle_below(object)) {
+    return false;
+  }
   const dl_clip_element* shapes = clip.shapes();
   if (shapes && !(allocate_cell_mask() && mask_.prepare(shapes, band_))) return false;
-  const bool on_spots = object.flags & kDlOnSpots && !only_spots_ && !output_ && !has_runs();
-  bool held = !pattern && !on_spots && holds(node, paint);
+  bool held = !pattern && holds(node, paint);
   if (!held) hidden_.flush(context_);
   blank_ = false;
-  const pixel_box area = context_.clip;
-  if (!paint_resolved(object, paint, shapes, held)) return false;
-  context_.clip = area;
-  return !on_spots || bring_back_spots(object, shapes);
-}
-
-bool BandPainter::paint_resolved(const dl_object& object, const Paint& paint, bool masked,
-                                 bool held) {
-  if (!colorless_ && object.state->pattern) return paint_with_pattern(object, paint, masked);
-  install(paint, masked, held);
-  if (!colorless_ && object.kind == DlKind::image) {
-    return paint_image(static_cast<const dl_image&>(object), paint, masked);
+  if (pattern) return paint_with_pattern(object, paint, shapes);
+  install(paint, shapes, held);
+  if (own_color && object.kind == DlKind::image) {
+    return paint_image(static_cast<const dl_image&>(object), paint, shapes);
   }
-  if (!colorless_ && object.kind == DlKind::piece) {
-    return paint_piece(static_cast<const shade_piece_record&>(object), paint, masked);
+  if (own_color && object.kind == DlKind::piece) {
+    return paint_piece(static_cast<const shade_piece_record&>(object), paint, shapes);
   }
   return draw_shape(context_, object);
 }
@@ -431,9 +428,10 @@ bool BandPainter::shape_bounds(const dl_object& object, pixel_box& bounds) const
     case DlKind::stencil:
     case DlKind::image:
       return intersect(static_cast<const dl_image&>(object).record->bounds, clip, bounds);
-    case DlKind::piece:
-      bounds = clip;
-      return true;
+    case DlKind::piece: {
+      const ps_point* corners = static_cast<const shade_piece_record&>(object).corners;
+      return intersect(triangle_bounds(corners[0], corners[1], corners[2]), clip, bounds);
+    }
     default:
       return false;
   }
@@ -448,22 +446,19 @@ bool BandPainter::touches_spots(const dl_object& object) {
   return true;
 }
 
-bool BandPainter::bring_back_spots(const dl_object& object, bool masked) {
+void BandPainter::note_on_spots(const dl_object& object) {
   if (!spots_) {
     spots_ = std::make_unique<SpotGround>(*this);
     spots_->start_band(objects_, band_.y1 / raster_.lines);
   }
-  RenderContext shape = {};
-  shape.mask = &mask_;
-  if (!shape_bounds(object, shape.clip)) return true;
-  if (!spots_->follow(node_->next)) return false;
-  if (!intersect(shape.clip, spots_->box(), shape.clip)) return true;
-  sink_install(shape, *spots_, masked);
-  const bool has_shape = object.kind != DlKind::image && object.kind != DlKind::piece;
-  if (has_shape) return draw_shape(shape, object);
-  // Beside what it has painted nothing changes.
-  spots_->block(shape.clip.y1, shape.clip.y2, shape.clip.x1, shape.clip.x2);
-  return true;
+  pixel_box area;
+  if (shape_bounds(object, area)) spots_->overprinted(object, area);
+}
+
+bool BandPainter::settle_below(const dl_object& object) {
+  pixel_box area;
+  return !shape_bounds(object, area) || !intersect(area, spots_->area(), area) ||
+         spots_->settle(node_);
 }
 
 // ---------------------------------------------------------------- groups and patterns

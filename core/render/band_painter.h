@@ -81,7 +81,6 @@ class BandPainter {
   static uint16_t level_or_paper(dl_color_entry* entry, int32_t colorant, uint16_t top);
   bool paint_objects(const dl_node* first, const dl_node* end = nullptr);
   bool paint_object(const dl_node& node);
-  bool paint_resolved(const dl_object& object, const Paint& paint, bool masked, bool held);
   bool resolve(const dl_object& object, Paint& paint) const;
   bool resolve_one_bit(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
   bool resolve_levels(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
@@ -98,8 +97,9 @@ class BandPainter {
   // False when it paints nothing within the clip box.
   bool shape_bounds(const dl_object& object, pixel_box& bounds) const;
   bool touches_spots(const dl_object& object);
-  // What the object has taken away of spot colours below it.
-  bool bring_back_spots(const dl_object& object, bool masked);
+  void note_on_spots(const dl_object& object);
+  // What has overprinted there gets its spot colours back before the object changes these.
+  bool settle_below(const dl_object& object);
   // In whatever paint the context has. For all kinds that have but one colour.
   bool draw_shape(RenderContext& context, const dl_object& object);
   bool paint_members(const dl_member_list& members);

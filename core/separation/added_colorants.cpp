@@ -181,7 +181,7 @@ bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks) 
   };
   for (const std::string& ink : inks) {
     if (ink.empty() || (ink == "All" && inks.size() > 1)) return true;
-    const auto mapped = colorant_entry_lookup(set, ink);
+    const auto mapped = colorant_wanted_in(set, ink);
     for (int32_t other : mapped) look_for(std::string(colorant_name(set, other)));
     if (mapped.empty()) look_for(ink);
   }

@@ -200,7 +200,10 @@ std::string_view colorant_name(const colorant_set& set, int32_t colorant);
 // In place of the list that the colorant had.
 void colorant_mapping_set(colorant_set& set, std::string_view colorant, std::vector<int32_t> inks,
                           bool by_job = false);
-// Empty without a list.
+// The list that the colorant has, whether or not the page has its inks. Empty without one.
+std::span<const int32_t> colorant_wanted_in(const colorant_set& set, std::string_view colorant);
+// What it is printed in. Empty also on a composite page that lacks one of the inks: there the
+// colorant looks as it does without a list.
 std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, std::string_view colorant);
 // The name of the one ink that this one is printed in; its own, unless it is mapped to another.
 std::string_view colorant_printed_in(const colorant_set& set, std::string_view name);

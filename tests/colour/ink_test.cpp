@@ -288,10 +288,17 @@ TEST_F(InkTest, whatOverprintsLeavesSpotColoursWhole) {
   const std::string shadow =
       "[/DeviceN [/Black /Gold] /DeviceCMYK {exch 0 0 4 2 roll}] setcolorspace 0.1 0.5 setcolor" +
       box;
-  EXPECT_EQ(ink("CMYK", tools + wine + overprint + shadow + none), (Ink{0, 0, 127, 25}));
-  EXPECT_EQ(ink("CMYK", tools + "<< /TransformedSpotOverprint true >> setuserparams " + wine +
-                            overprint + shadow + none),
-            (Ink{0, 204, 127, 51}));
+  for (const std::string feature : {"", "<< /TransformedSpotOverprint true >> setuserparams "}) {
+    EXPECT_EQ(ink("CMYK", tools + feature + wine + overprint + shadow + none),
+              (Ink{0, 204, 127, 51}));
+  }
+  // The process inks of a duotone are replaced.
+  const std::string duotone =
+      "[/DeviceN [/Black /Wine] /DeviceCMYK {0.5 mul 0 exch 0 4 -1 roll}] setcolorspace 0.6 0.4 "
+      "setcolor" +
+      box;
+  EXPECT_EQ(ink("CMYK", tools + wine + duotone + overprint + "0 0 0 0.2 setcmykcolor" + box + none),
+            (Ink{0, 0, 0, 51}));
 }
 
 }  // namespace

@@ -172,7 +172,7 @@ bool stays_a_plate(const Plate& plate) {
 
 // Process inks find their way as in any other colour.
 std::optional<plate_ink> mapped_ink(const colorant_set& set, const std::string& name) {
-  const auto mapped = colorant_entry_lookup(set, name);
+  const auto mapped = colorant_wanted_in(set, name);
   if (mapped.empty() || is_process_name(name) || set.alternative) return {};
   const bool has_inks = set.model == ProcessModel::cmyk;
   plate_ink ink;
