@@ -174,9 +174,7 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   writer_.add([page, commands = std::move(commands)](Port& port) {
     port.begin_page();
     if (!port.write_to_port(commands)) return Status::communication;
-    const Status status = page->print(port);
-    if (page->is_complete()) port.end_page();
-    return status;
+    return page->print(port);
   });
   page_ = std::move(page);
   return Status::none;
@@ -237,8 +235,15 @@ void PrintJobs::give_up_page() {
 }
 
 void PrintJobs::close_page(DeviceCall& call, bool failed) {
-  // One that was refused has left no trace in the job.
+  // One that was refused has left no trace in the job. One that has failed comes again, even when
+  // the port has all of it.
   if (page_ && (failed || !page_->is_complete())) give_up_page();
+  if (page_) {
+    writer_.run_first_chance([](Port& port) {
+      port.end_page();
+      return Status::none;
+    });
+  }
   page_.reset();
   call.busy = 0;
 }

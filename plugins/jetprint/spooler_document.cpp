@@ -139,10 +139,14 @@ Error SpoolerDocument::write(std::string_view bytes) {
   return after(lp_.write(bytes));
 }
 
+Error SpoolerDocument::drain() {
+  if (kept_.is_open()) platform::begin_sync(kept_, 0, 0);  // the disk is at work meanwhile
+  return after(lp_.drain());
+}
+
 void SpoolerDocument::end_page() {
   page_ = -1;
   has_pages_ = true;
-  if (kept_.is_open()) platform::begin_sync(kept_, 0, 0);
 }
 
 Error SpoolerDocument::close() {

@@ -36,8 +36,9 @@ class SpoolerDocument {
   bool crowds_disk() const;
 
   platform::Error write(std::string_view bytes);
-  platform::Error drain() { return after(lp_.drain()); }
+  platform::Error drain();
   void begin_page() { page_ = size_; }
+  // It counts as out, and can't be dropped any more.
   void end_page();
   // It stays open when there are pages before.
   void drop_page() { static_cast<void>(after(platform::Error::busy)); }

@@ -162,6 +162,30 @@ TEST_F(Printer, TheSpoolerGetsADocumentAndASeparator) {
   EXPECT_EQ(end_job(), kCommunicationFail);
 }
 
+// The port has all of the page, but the program ends, or gives it up, before it has seen that. So
+// it comes again.
+TEST_F(Printer, APageThatDoesNotCountAsOutLeavesNothing) {
+  stand_in("lp", "cat > part$$; cat part$$ >> jetprint.RTL");
+  set(config.port, "Hall");
+  config.add_separator = 0;
+  for (const char* destination : {"File", "Output Port"}) {
+    for (const bool ends : {false, true}) {
+      std::filesystem::remove(folder / "jetprint.RTL");
+      set(config.destination, destination);
+      ASSERT_EQ(print({40, 20}), 0);
+      MadePage last(50, 20);
+      DeviceOutput output(*plugin);
+      begin(output, last);
+      wait_until([&] { return output.poll() <= 0; });
+      ends ? load() : static_cast<void>(output.close(true));
+      wait_until([&] { return print(last) == 0; });  // behind what was left of the document
+      std::vector<int> widths;
+      for (const PclPage& page : printed().pages) widths.push_back(int(page.rows.at(0).size() / 3));
+      EXPECT_EQ(widths, (std::vector{40, 50})) << destination << ends;
+    }
+  }
+}
+
 TEST_F(Printer, ADocumentThatTakesLongReachesASpoolerThatForgetsSuch) {
   stand_in("lp",
            "since=$(date +%s); cat > got$$; [ $(($(date +%s) - since)) -lt 3 ] && mv got$$ \"$6\"");
