@@ -19,6 +19,12 @@ class BoxTree {
   // some answers are kept. False after VMerror.
   [[nodiscard]] bool find(const pixel_box& box, std::span<const uint32_t>& numbers);
 
+  // Whether one of them is such. They are asked in no order, up to the first that is.
+  template <typename Function>
+  bool any(const pixel_box& box, Function&& is_such) const {
+    return any(entries_, box, is_such);
+  }
+
  private:
   // The entry in the middle of a stretch is the root of a tree, and each half one of its branches.
   struct Entry {
@@ -34,6 +40,17 @@ class BoxTree {
 
   static pixel_box build(std::span<Entry> entries);
   static bool collect(std::span<const Entry> entries, Answer& answer);
+
+  template <typename Function>
+  static bool any(std::span<const Entry> entries, const pixel_box& box, Function& is_such) {
+    for (pixel_box both; !entries.empty(); entries = entries.subspan(entries.size() / 2 + 1)) {
+      const Entry& root = entries[entries.size() / 2];
+      if (!intersect(root.branches, box, both)) break;
+      if (intersect(root.box, box, both) && is_such(root.number)) return true;
+      if (any(entries.first(entries.size() / 2), box, is_such)) return true;
+    }
+    return false;
+  }
 
   GrowingArray<Entry, 16> entries_;
   Answer answers_[8];

@@ -109,12 +109,12 @@ bool TrapObjects::settle_overprints(const pixel_box& page) {
     colour.overprints = colour.overprints && lacks_ink_of_page(colour);
   }
   return !dl_page.has_joined_plates || std::ranges::none_of(colours_, &trap_colour::overprints) ||
-         settle_by_inks_below(page);
+         settle_by_inks_near(page);
 }
 
 // A joined page leaves alone the inks that others on its sheet have, or that it has elsewhere. Only
-// what lies below an object, or where its traps get to, can show through.
-bool TrapObjects::settle_by_inks_below(const pixel_box& page) {
+// what an object meets, or its traps get to, can show through, or show that it does.
+bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
   if (inks_.size() > 64) return true;
   struct Inks {
     InkSet painted;  // or taken away from what lies below, or an underbase
@@ -136,26 +136,25 @@ bool TrapObjects::settle_by_inks_below(const pixel_box& page) {
   for (const trap_zone& zone : trap_zones()) {
     widest = std::max(widest, zone.settings.widest_trap());
   }
-  std::vector<InkSet> inks_on;  // of each object so far
-  int64_t patience = 1 << 28;   // then something shows through
-  for (trap_object& object : objects_) {
+  std::vector<InkSet> inks_on;  // of each object
+  for (const trap_object& object : objects_) {
     const bool is_flat = object.colour && !object.is_inert() && object.underbase != kAllInks;
     inks_on.push_back(is_flat ? inks_of[object.colour - 1].present
                               : inks_touched(object.first(), inks_));
+  }
+  int64_t patience = 1 << 26;  // then something shows through
+  for (trap_object& object : objects_) {
     if (!object.colour) continue;
     const InkSet left_alone = ~inks_of[object.colour - 1].painted;
-    bool shows = inks_on[0] & left_alone;
+    auto has_others = [&](uint32_t number) {
+      return --patience < 0 || (inks_on[number - 1] & left_alone);
+    };
     // Crop marks of all pages may be one stroke.
-    for (const dl_member& piece : object.pieces) {
-      std::span<const uint32_t> near;
-      if (shows) break;
-      if (!tree_.find(reach_of_traps(piece.bounds, 2 * widest, page), near)) return false;
-      patience -= int64_t(near.size());
-      shows = patience < 0 || std::ranges::any_of(near, [&](uint32_t number) {
-                return number < inks_on.size() && (inks_on[number - 1] & left_alone);
-              });
-    }
-    if (!shows) object.colour = inks_of[object.colour - 1].where_none_shows;
+    const bool meets_others =
+        has_others(1) || std::ranges::any_of(object.pieces, [&](const dl_member& piece) {
+          return tree_.any(reach_of_traps(piece.bounds, 2 * widest, page), has_others);
+        });
+    if (!meets_others) object.colour = inks_of[object.colour - 1].where_none_shows;
   }
   return true;
 }

@@ -115,7 +115,7 @@ class TrapObjects {
 
   bool add_objects();
   bool settle_overprints(const pixel_box& page);
-  bool settle_by_inks_below(const pixel_box& page);
+  bool settle_by_inks_near(const pixel_box& page);
   bool find_colour(trap_object& object);
   bool add_colour(const KnownColour& known);
 
