@@ -25,6 +25,7 @@ device_operations device_ops;
 namespace {
 
 bool page_skipped;
+bool marks_sought;
 
 // ---------------------------------------------------------------- cached forms
 
@@ -172,7 +173,8 @@ void select_device_operations(DeviceKind kind) {
     device_ops = kCharacterOperations;
   } else if (kind == DeviceKind::page ||
              // Which joined page a mark belongs to is known only when it is painted.
-             (kind == DeviceKind::page_selection && (!page_skipped || recombine_is_active()))) {
+             (kind == DeviceKind::page_selection &&
+              (!page_skipped || marks_sought || recombine_is_active()))) {
     device_ops = kPageOperations;
   } else if (kind == DeviceKind::pattern_cell || kind == DeviceKind::pattern_variant) {
     device_ops = kPageOperations;
@@ -194,6 +196,12 @@ bool current_page_skipped() {
 
 void set_current_page_skipped(bool skipped) {
   page_skipped = skipped;
+  marks_sought = false;
+  select_device_operations(current_gstate->device_kind);
+}
+
+void seek_marks_on_skipped_page() {
+  marks_sought = true;
   select_device_operations(current_gstate->device_kind);
 }
 

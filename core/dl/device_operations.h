@@ -60,5 +60,7 @@ void set_device_kind(DeviceKind kind);  // of the current graphics state
 // True while a page lies outside the selected page range and paints nothing.
 bool current_page_skipped();
 void set_current_page_skipped(bool skipped);
+// Has the display list offered its marks all the same, until the page ends.
+void seek_marks_on_skipped_page();
 
 }  // namespace rip

@@ -148,6 +148,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   ++dl_page.generation;
   if (mode != PageReset::partial_render) {
     dl_page.marked = kNoPixels;
+    dl_page.letter_marked = false;
     discard_partial_pages();
     if (current_gstate->colorants) colorant_set_start_page(*current_gstate->colorants);
     sepdetect_forget_marks();
@@ -257,16 +258,32 @@ AddResult dl_bands_add_object(dl_band* bands, mm_pool* pool, dl_object* object,
   return AddResult::kept;
 }
 
+bool dl_begin_letter() {
+  if (!end_vignette_run()) return false;
+  dl_page.letter_marked = false;
+  seek_marks_on_skipped_page();
+  return true;
+}
+
+void dl_note_mark(const pixel_box& bounds) {
+  dl_page.marked = unite(dl_page.marked, bounds);
+  dl_page.letter_marked = true;
+}
+
 [[gnu::flatten]] AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
-  if (current_page_skipped()) return AddResult::invisible;
+  const bool marks = !(object->flags & kDlNoMark);
+  if (current_page_skipped()) {
+    dl_page.letter_marked |= marks && !dl_color_is_none(object->color);
+    return AddResult::invisible;
+  }
   // First, since the bands can't give an object back.
   const bool listed = trapping_is_active();
   if (listed && !dl_members_add(page_objects, object, bounds)) return AddResult::no_memory;
   const AddResult result = dl_bands_add_object(dl_page.bands, mm_pool_dl, object, bounds);
   if (result != AddResult::kept) {
     if (listed) --page_objects.last->count;
-  } else if (!(object->flags & kDlNoMark)) {
-    dl_page.marked = unite(dl_page.marked, bounds);
+  } else if (marks) {
+    dl_note_mark(bounds);
   }
   return result;
 }

@@ -32,6 +32,7 @@ struct display_list_page {
   uint32_t generation;  // counts the resets
   int32_t users;        // who walks or builds it across polls; above 0 it can't be reset
   pixel_box marked;     // around all that was painted; empty with x1 above x2
+  bool letter_marked;   // since dl_begin_letter, also outside the selected pages
   bool has_marks;       // the job has marked the page, even if that part has been rendered already
   bool has_contents;    // and not by its BeginPage or EndPage alone
   bool rendered_since_mark;  // something that came after dl_mark_bands has left the bands
@@ -79,6 +80,12 @@ enum class PageReset {
 };
 [[nodiscard]] bool dl_page_reset(int32_t render_bands, int32_t lines_per_band,
                                  int32_t bands_per_dl_band, PageReset mode);
+
+// Files in printer languages end a page only where something lies on it, perhaps beside others on
+// the same sheet. So until the page ends, marks are looked for outside the selected pages, too.
+[[nodiscard]] bool dl_begin_letter();
+// Something was painted on the page.
+void dl_note_mark(const pixel_box& bounds);
 
 // True when a band holds an object that the job painted: one without any of the `ignored` flags.
 bool dl_page_is_marked(uint8_t ignored = kDlBackground);

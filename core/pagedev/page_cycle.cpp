@@ -8,6 +8,8 @@
 #include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/tones/inverted_transfer.h"
+#include "core/devices/emulators/emulators.h"
+#include "core/devices/files/file_record.h"
 #include "core/devices/monitor_output.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
@@ -307,13 +309,20 @@ bool start_next_page(NextPage next, bool ended) {
   return place_page() && dl_mark_bands() && (ended || erasepage_core(true, false));
 }
 
+// What follows a letter in its file would be taken for another job if its filter were closed.
+bool reads_printer_language() {
+  const file_record* file = find_current_file().file;
+  const device_type* type = file && file->device ? file->device->type : nullptr;
+  return type == &pcl_device_type || type == &hpgl_device_type || type == &escp_device_type;
+}
+
 // Outside the selected pages nothing is output; after the last one the rest of the job is not read,
 // if this is where the job has ended a page.
 bool count_page_of_range(bool by_showpage) {
   if (!page_range.given()) return true;
   page_range.next_page();
   set_current_page_skipped(!page_range.selected());
-  if (!page_range.finished() || !by_showpage) return true;
+  if (!page_range.finished() || !by_showpage || reads_printer_language()) return true;
   return op::currentfile() && op::closefile();
 }
 
@@ -533,6 +542,11 @@ bool beginsheet() {
   return true;
 }
 
+// boolean: something lies on the page since beginletter.
+bool ismarked() {
+  return end_vignette_run() && push_boolean(dl_page.letter_marked);
+}
+
 }  // namespace
 
 bool page_cycle_init() {
@@ -542,7 +556,9 @@ bool page_cycle_init() {
          define_internal_operator<makescopies>("makescopies") &&
          define_internal_operator<hasshown>("hasshown") &&
          define_internal_operator<hasplace>("hasplace") &&
-         define_internal_operator<beginsheet>("beginsheet");
+         define_internal_operator<beginsheet>("beginsheet") &&
+         define_internal_operator<dl_begin_letter>("beginletter") &&
+         define_internal_operator<ismarked>("ismarked");
 }
 
 void begin_sheet() {

@@ -517,7 +517,7 @@ AddResult recombine_add_object(dl_object* object, const pixel_box& bounds) {
 AddResult recombine_add_object(dl_object* object, const pixel_box& bounds,
                                const dl_shape_description& shape) {
   if (dl_color_is_none(object->color) || !page.open) return AddResult::invisible;
-  dl_page.marked = unite(dl_page.marked, bounds);
+  dl_note_mark(bounds);
   page.marked = true;
   return objects->add(object, bounds, shape);
 }
@@ -525,8 +525,7 @@ AddResult recombine_add_object(dl_object* object, const pixel_box& bounds,
 AddResult recombine_add_vignette(std::span<vignette_candidate> members,
                                  const vignette_record& record) {
   if (!page.open) return dl_fill_shape_free(record.outline_trap.edges), AddResult::invisible;
-  for (const vignette_candidate& member : members)
-    dl_page.marked = unite(dl_page.marked, member.bounds);
+  for (const vignette_candidate& member : members) dl_note_mark(member.bounds);
   page.marked = true;
   return objects->add_vignette(members, record);
 }
