@@ -242,6 +242,12 @@ bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object
   return seen;
 }
 
+bool BandPainter::only_adds(const Paint& paint) const {
+  return raster_.one_bit ? paint.merge
+                         : paint.fill.combine != FillValue::keep &&
+                               paint.fill.combined == (1 << raster_.channels) - 1;
+}
+
 // On a blank band whatever is painted as the background stays out.
 bool BandPainter::shows(const Paint& paint) const {
   if (!blank_) return !(raster_.one_bit && paint.merge && paint.paper());
@@ -339,8 +345,8 @@ bool BandPainter::paint_object(const dl_node& node) {
   const dl_clip_element& clip = *object.state->clip;
   if (!intersect(clip.box, window_, context_.clip)) return true;
   if (only_spots_ && !output_ && !touches_spots(object)) return true;
-  const bool on_spots = object.flags & kDlOnSpots && !only_spots_ && !output_ && !has_runs();
-  if (on_spots) {
+  if (object.flags & kDlOnSpots && !(own_color && only_adds(paint)) && !only_spots_ && !output_ &&
+      !has_runs()) {
     note_on_spots(object);
   } else if (spots_ && !settle_below(object)) {
     return false;

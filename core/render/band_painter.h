@@ -90,6 +90,7 @@ class BandPainter {
   bool only_covers(const dl_object& object) const {
     return only_spots_ && !(object.flags & kDlOfSpot);
   }
+  bool only_adds(const Paint& paint) const;
   bool shows(const Paint& paint) const;
   bool holds(const dl_node& node, const Paint& paint);
   void install(const Paint& paint, bool masked, bool held);

@@ -36,6 +36,7 @@ void SpotGround::start_band(const dl_node* objects, int32_t band) {
   next_ = objects;
   band_ = band;
   begun_ = false;
+  is_whole_ = !dl_color_is_none(objects->object->color);
   area_ = kNoPixels;
   shapes_.clear();
 }
@@ -69,7 +70,7 @@ bool SpotGround::follow(const dl_node* next) {
 bool SpotGround::settle(const dl_node* next) {
   pixel_box area = std::exchange(area_, kNoPixels);
   const std::vector<const dl_object*> shapes = std::exchange(shapes_, {});
-  if (shapes.empty()) return true;
+  if (shapes.empty() || !is_whole_) return true;
   if (!follow(next)) return false;
   if (!intersect(area, painter_.spot_box_, area)) return true;
   owner_.flush();

@@ -40,6 +40,7 @@ class SpotGround final : public BlockSink {
   int32_t band_ = 0;
   const dl_node* next_ = nullptr;  // it has painted all before
   bool begun_ = false;
+  bool is_whole_ = true;  // nobody knows the spot colours of a part that has been painted before
   pixel_box area_ = kNoPixels;
   std::vector<const dl_object*> shapes_;  // what has overprinted there, unless it is more
 };
