@@ -147,6 +147,18 @@ bool take_back(colorant_set& set, const std::function<bool(const produced_colora
          }) > 0;
 }
 
+// Colours in process inks name none that they are mapped to. So these get their channels with the
+// first object, or a page would have one part of a photograph's yellow here and another there.
+bool add_channels_of_process_inks(colorant_set& set) {
+  if (!set.adds_channels || set.mappings.empty() || dl_page_is_rendered_in_parts()) return true;
+  std::vector<std::string> inks;
+  for (int32_t ink : set.process) {
+    const std::string_view name = colorant_name(set, ink);
+    if (painted_colorant(set, name) != kNoColorant) inks.emplace_back(name);  // light is none
+  }
+  return colorants_add_plates(set, inks);
+}
+
 }  // namespace
 
 void colorants_learn_look(colorant_set& set, std::string_view ink, const std::array<float, 4>& cmyk,
@@ -235,6 +247,7 @@ bool colorants_follow_job(const colorant_set& before, colorant_set& set) {
 
 bool colorants_follow_paint(int color_type) {
   colorant_set& set = *current_gstate->colorants;
+  if (!add_channels_of_process_inks(set)) return false;
   const color_chain_head* head = current_gstate->colour.heads[color_type];
   if (!head || !head->fingerprint || head->fingerprint == set.followed_space) return true;
   const uint64_t fingerprint = head->fingerprint;

@@ -135,6 +135,43 @@ TEST_F(PlatesTest, operatorsNameInksUntilTheJobEnds) {
   EXPECT_EQ(kept_pages[0].color_name, "Cyan");
 }
 
+// A proof has no channel for a shop's own inks, and what is printed in them must not be missing
+// there.
+TEST_F(PlatesTest, aMappingToInksThatACompositePageLacksLeavesItsColours) {
+  const std::string marks =
+      "0 .4 1 .2 setcmykcolor 0 0 box .4 setgray 20 0 box .2 .4 .8 setrgbcolor 40 0 box "
+      "/Gold .6 ink 60 0 box [/Separation /Yellow /DeviceCMYK {0 0 3 -1 roll 0}] setcolorspace "
+      ".4 setcolor 0 20 box [/Separation /Rust /DeviceCMYK {dup dup .4 mul 0 4 1 roll}] "
+      "setcolorspace "
+      "1 setcolor 20 20 box true setoverprint 0 0 .6 0 setcmykcolor 0 25 90 10 rectfill ";
+  const std::string joined = "/Preseparation << >> ",
+                    plate = "<< /Separation 3 -1 roll >> setsystemparams .4 setgray ",
+                    two_plates = "/Yellow " + plate + "0 0 box showpage /Black " + plate +
+                                 "matrix setmatrix 5 5 box showpage "
+                                 "<< /Preseparation null >> setpagedevice ";
+  const std::string six =
+      "/ProcessColorModel /DeviceN /InterleavingStyle 2 /CalibrationColorModel /DeviceCMYK "
+      "/SeparationColorNames [/Cyan /Magenta /Yellow /Black /Orange /Green] /CustomConversions "
+      "[{1 exch sub 0 0 0 4 -1 roll 0 0} {3 {1 exch sub 3 1 roll} repeat 0 0 0} {0 0}] ";
+  for (const std::string& device : {std::string(kCmyk), std::string(kRgb), std::string(kGray),
+                                    kCmyk + std::string(" /SeparationColorNames [/Gold] "), six}) {
+    for (const char* mapping : {"/Yellow [/Gelb]", "/Black [/Braun] /Gray [/Braun]",
+                                "/Yellow [/Magenta /Gelb]", "/Gold [/Ocker] /Red [/Rot]"}) {
+      const std::string map = "<< " + std::string(mapping) + " >> setcolorantmapping ";
+      EXPECT_EQ(page(device, map + marks), page(device, marks)) << device << mapping;
+      if (device == six) continue;
+      EXPECT_EQ(page(device + joined, map + two_plates), page(device + joined, two_plates))
+          << device << mapping;
+    }
+  }
+  // One that takes more channels has one for the ink, from the first object on.
+  page(kCmyk + std::string(" /SeparationDetails << /Add true >> /RasterDetails << /ColorModel "
+                           "/DeviceCMYK /Colorants [/Cyan /Magenta /Yellow /Black] /LeftOut [] >>"),
+       "<< /Yellow [/Gelb] >> setcolorantmapping 0 .2 .4 0 setcmykcolor 0 0 box "
+       "/Gelb .6 ink 20 0 box");
+  EXPECT_EQ(kept_pages.at(0).pixel(5, 5, 5), (Inks{0, 51, 0, 0, 102}));
+}
+
 TEST_F(PlatesTest, blankPlatesAreLeftOutByName) {
   const std::string marks = "/Gold 0 ink 0 0 box 0 1 0 0 setcmykcolor 20 0 box";
   EXPECT_EQ(plates(details("/Add true /Omit [/Cyan (Magenta)]"), marks),
