@@ -61,6 +61,56 @@ TEST(PageSetup, PutsThePageInItsPlace) {
   }
 }
 
+// The lines of a program that the manual shows behind these words.
+std::string shown_behind(const std::string& page, const std::string& words) {
+  std::ifstream stream(in_project("docs/" + page));
+  std::string line, program;
+  while (std::getline(stream, line) && line.find(words) == line.npos) {
+  }
+  while (std::getline(stream, line) && (line.empty() || line.starts_with("    "))) {
+    program += line + "\n";
+  }
+  return program;
+}
+
+// But office programs tell the box of what they paint, too, and place that on a page of their own.
+TEST(PageSetup, GivesDrawingsTheirSizeByTheFeatureInTheManual) {
+  const std::string box = "%!PS-Adobe-3.0\n%%BoundingBox: 9 19 82 56\n",
+                    exact = "%%HiResBoundingBox: 9.9 19.7 81.9 55.7\n", end = "%%EndComments\n",
+                    mark = "10 20 9 4 rectfill ";
+  const struct {
+    const char *keys, *drawing, *page;
+  } kCases[] = {
+      {"", "72 by 36: 0 31 9 35", "72 by 144: 10 120 19 124"},
+      {"/Scaling [2 0.5]", "144 by 18: 0 15 18 17", "144 by 72: 20 60 38 62"},
+      {"/ExtraOrientation 1", "36 by 72: 31 62 35 71", "144 by 72: 120 53 124 62"},
+      {"/MirrorPrint true", "72 by 36: 62 31 71 35", "72 by 144: 53 120 62 124"},
+      {"/MediaWidth 3 /MediaLength 3 /MediaCenterPageWidth true /MediaCenterPageLength true",
+       "216 by 216: 72 121 81 125", "216 by 216: 82 156 91 160"},
+  };
+  for (const auto& one : kCases) {
+    Server server;
+    fs::create_directory(server.dv / "Page Features");
+    server.dv.write("Page Features/drawings",
+                    shown_behind("separations.md", "a page as large as its drawing"));
+    server.set(Server::kProof,
+               std::string("/CSSID 2 /Feature true /FeatureFile (drawings) ") + one.keys);
+    server.drop("eps", box + exact + end + mark + "save /showpage { } def " + box + exact + end +
+                           "restore showpage");
+    server.drop("bare", box + end + mark + "save /showpage { } def " + box + exact + end +
+                            "restore showpage");
+    server.drop("office",
+                box + end + "<< /PageSize [72 144] >> setpagedevice " + mark + "showpage");
+    const std::string said = server.run();
+    const auto shape = [&](const std::string& file) {
+      return shape_of(TiffFile(server.dv / ("Output/Proof/" + file + "00.TIF")));
+    };
+    EXPECT_EQ(shape("1. eps"), one.drawing) << one.keys << lines_after(said, "%%");
+    EXPECT_EQ(server.files("Output").size(), 3u) << one.keys;
+    EXPECT_EQ(shape("1. office"), one.page) << one.keys;
+  }
+}
+
 TEST(PageSetup, GivesAPlateForEachInk) {
   const std::string kPlate = "\n0 0 9 9 rectfill showpage\n";
   std::string yes = "/ColorantList [ ";
