@@ -243,7 +243,7 @@ bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object
 }
 
 bool BandPainter::only_adds(const Paint& paint) const {
-  return raster_.one_bit ? paint.merge
+  return raster_.one_bit ? paint.merge && !is_negative()
                          : paint.fill.combine != FillValue::keep &&
                                paint.fill.combined == (1 << raster_.channels) - 1;
 }

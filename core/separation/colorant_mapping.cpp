@@ -11,7 +11,8 @@ namespace {
 // it. Which plates there are is for the shop to choose.
 bool is_in_force(const colorant_set& set, const colorant_mapping& mapping) {
   return set.separations || !mapping.by_job || std::ranges::all_of(mapping.inks, [&](int32_t ink) {
-           return page_colorant(set, colorant_name(set, ink)) != kNoColorant;
+           const std::string_view name = colorant_name(set, ink);
+           return !colorant_is_light(set, name) && page_colorant(set, name) != kNoColorant;
          });
 }
 

@@ -341,12 +341,15 @@ int32_t page_colorant(const colorant_set& set, std::string_view name) {
                                                               : kNoColorant;
 }
 
-int32_t painted_colorant(const colorant_set& set, std::string_view name) {
-  // Light is no ink: painting a spot colour in the component of its name would give its complement.
+bool colorant_is_light(const colorant_set& set, std::string_view name) {
   const bool in_light = set.alternative
                             ? set.alternative->space == SpaceKind::device_rgb
                             : set.model == ProcessModel::rgb || set.model == ProcessModel::rgbk;
-  if (in_light && (name == "Red" || name == "Green" || name == "Blue")) return kNoColorant;
+  return in_light && (name == "Red" || name == "Green" || name == "Blue");
+}
+
+int32_t painted_colorant(const colorant_set& set, std::string_view name) {
+  if (colorant_is_light(set, name)) return kNoColorant;
   if (!set.alternative || name == "All" || name == "None") return page_colorant(set, name);
   int32_t index = find_colorant(set, name);
   return std::ranges::count(set.alternative->colorants, index) ? index : kNoColorant;

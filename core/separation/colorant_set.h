@@ -172,6 +172,8 @@ int32_t page_colorant(const colorant_set& set, std::string_view name);
 // The same for a colour that is to be painted. On a page with an alternative space that is done in
 // the components of this space, and in no ink by itself.
 int32_t painted_colorant(const colorant_set& set, std::string_view name);
+// Of a page in RGB: red, green or blue, which no ink of that name is to be taken for.
+bool colorant_is_light(const colorant_set& set, std::string_view name);
 // The number of a name, known to the page or not; kNoColorant when it has none, or there is no room
 // for another.
 int32_t colorant_set_lookup_index(const colorant_set& set, std::string_view name);

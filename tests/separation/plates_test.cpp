@@ -155,8 +155,9 @@ TEST_F(PlatesTest, aMappingToInksThatACompositePageLacksLeavesItsColours) {
       "[{1 exch sub 0 0 0 4 -1 roll 0 0} {3 {1 exch sub 3 1 roll} repeat 0 0 0} {0 0}] ";
   for (const std::string& device : {std::string(kCmyk), std::string(kRgb), std::string(kGray),
                                     kCmyk + std::string(" /SeparationColorNames [/Gold] "), six}) {
-    for (const char* mapping : {"/Yellow [/Gelb]", "/Black [/Braun] /Gray [/Braun]",
-                                "/Yellow [/Magenta /Gelb]", "/Gold [/Ocker] /Red [/Rot]"}) {
+    for (const char* mapping :
+         {"/Yellow [/Gelb]", "/Black [/Braun] /Gray [/Braun]", "/Yellow [/Magenta /Gelb]",
+          "/Gold [/Ocker] /Red [/Rot]", "/Rust [/Red]"}) {
       const std::string map = "<< " + std::string(mapping) + " >> setcolorantmapping ";
       EXPECT_EQ(page(device, map + marks), page(device, marks)) << device << mapping;
       if (device == six) continue;
