@@ -32,16 +32,6 @@ pixel_box BoxTree::build(std::span<Entry> entries) {
   return root->branches = unite(root->box, below);
 }
 
-bool BoxTree::collect(std::span<const Entry> entries, Answer& answer) {
-  for (pixel_box both; !entries.empty(); entries = entries.subspan(entries.size() / 2 + 1)) {
-    const Entry& root = entries[entries.size() / 2];
-    if (!intersect(root.branches, answer.box, both)) break;
-    if (intersect(root.box, answer.box, both) && !answer.numbers.push(root.number)) return false;
-    if (!collect(entries.first(entries.size() / 2), answer)) return false;
-  }
-  return true;
-}
-
 bool BoxTree::find(const pixel_box& box, std::span<const uint32_t>& numbers) {
   Answer* answer = std::ranges::find(answers_, box, &Answer::box);
   if (answer == std::end(answers_)) {
@@ -49,7 +39,8 @@ bool BoxTree::find(const pixel_box& box, std::span<const uint32_t>& numbers) {
     least_worth_ = answer->worth;
     answer->box = box;
     answer->numbers.clear();
-    if (!collect(entries_, *answer)) return answer->box = kNoPixels, answer->numbers.clear(), false;
+    if (any(box, [answer](uint32_t number) { return !answer->numbers.push(number); }))
+      return answer->box = kNoPixels, answer->numbers.clear(), false;
     std::ranges::sort(answer->numbers);
   }
   answer->worth = least_worth_ + answer->numbers.size() + 1;

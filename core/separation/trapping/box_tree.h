@@ -39,7 +39,6 @@ class BoxTree {
   };
 
   static pixel_box build(std::span<Entry> entries);
-  static bool collect(std::span<const Entry> entries, Answer& answer);
 
   template <typename Function>
   static bool any(std::span<const Entry> entries, const pixel_box& box, Function& is_such) {
