@@ -72,6 +72,14 @@ bool trap_object::is_varied() const {
          (first().state && first().state->pattern);
 }
 
+InkSet trap_object::inks_present(std::span<const trap_ink> inks) {
+  if (!present) {
+    present = inks_that(inks.size(),
+                        [&](size_t i) { return dl_object_marks(first(), inks[i].colorant); });
+  }
+  return *present;
+}
+
 TrapObjects::TrapObjects(mm_pool* pool, const colorant_set& colorants, bool negative)
     : pool_(pool), inks_(trap_inks_of(colorants, negative)) {}
 
@@ -237,12 +245,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
 }
 
 bool TrapObjects::has_ink_somewhere(trap_object& varied, size_t ink) const {
-  if (inks_.size() > 64) return true;
-  if (!varied.present) {
-    varied.present = inks_that(
-        inks_.size(), [&](size_t i) { return dl_object_marks(varied.first(), inks_[i].colorant); });
-  }
-  return has_ink(*varied.present, ink);
+  return inks_.size() > 64 || has_ink(varied.inks_present(inks_), ink);
 }
 
 uint32_t TrapObjects::hash_of(const trap_glyph& glyph) {

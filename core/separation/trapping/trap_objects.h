@@ -49,6 +49,8 @@ struct trap_object {
   bool is_inert() const { return first().trap_role == TrapRole::inert; }
   // It has no one colour.
   bool is_varied() const;
+  // Those that some of it has; known for pages of up to 64.
+  InkSet inks_present(std::span<const trap_ink> inks);
 };
 
 struct trap_colour {

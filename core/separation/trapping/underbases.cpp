@@ -107,6 +107,10 @@ class Label {
 };
 
 class Underbases {
+  struct Users {
+    std::vector<size_t> bases, others;
+  };
+
  public:
   Underbases(std::span<trap_object> objects, std::span<const trap_ink> inks)
       : objects_(objects.subspan(1)), inks_(inks), tints_(inks.size()) {}
@@ -122,8 +126,16 @@ class Underbases {
       touched_.push_back(alike ? touched_.back() : inks_touched(first, inks_));
       before = &object;
     }
+    uses_.resize(inks_.size());
+    bases_on_.resize(objects_.size());
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (!inks_[i].process && !find(i)) return false;
+      if (!inks_[i].process) find(i);
+    }
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      for (size_t base : uses_[i].bases) {
+        if ((patience_ -= std::ssize(objects_)) < 0) return true;
+        if (!mark(base, i, uses_[i].others)) return false;
+      }
     }
     return true;
   }
@@ -138,15 +150,15 @@ class Underbases {
 
   // Crop marks and patches of the ink lie beside its labels. Where there are many more, it is ink
   // like any other.
-  bool find(size_t ink) {
+  void find(size_t ink) {
     constexpr size_t kMost = 1000;
     std::vector<size_t> users;
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (!has_ink(touched_[at], ink)) continue;
-      if (users.size() == kMost) return true;
+      if (users.size() == kMost) return;
       users.push_back(at);
     }
-    std::vector<size_t> bases, others;
+    auto& [bases, others] = uses_[ink];
     for (size_t user : users) {
       const bool is_base = is_solid(objects_[user], ink) && !has_others_near(user, user, users);
       (is_base ? bases : others).push_back(user);
@@ -159,11 +171,7 @@ class Underbases {
         return true;
       });
     }
-    for (size_t base : bases) {
-      if ((patience_ -= std::ssize(objects_)) < 0) return true;
-      if (!mark(base, ink, others)) return false;
-    }
-    return true;
+    for (size_t base : bases) bases_on_[base] |= InkSet{1} << ink;
   }
 
   // Whether something lies on the fill and also on another one that is no underbase. Its edges
@@ -181,8 +189,8 @@ class Underbases {
   // Whether the object has any of these.
   bool has_any(size_t at, InkSet inks) {
     if (!(touched_[at] & inks)) return false;
-    if (objects_[at].is_varied() || !tints_of_object(objects_[at].first(), inks_, tints_))
-      return true;
+    if (objects_[at].is_varied()) return objects_[at].inks_present(inks_) & inks;
+    if (!tints_of_object(objects_[at].first(), inks_, tints_)) return true;
     for (size_t i = 0; i < inks_.size(); ++i) {
       if (has_ink(inks, i) && tints_[i] > 0) return true;
     }
@@ -222,7 +230,7 @@ class Underbases {
   bool mark(size_t user, size_t ink, std::span<const size_t> others) {
     const trap_object& fill = objects_[user];
     const pixel_box around = with_neighbours(fill.box);
-    const bool alone = is_alone(user, touched_[user] & ~(InkSet{1} << ink));
+    const bool alone = is_alone(user, touched_[user] & ~bases_on_[user]);
     const bool under_black = !alone && is_black(user);
     if (under_black && tints_[ink] < 1) return true;
     Label label(patience_);
@@ -247,6 +255,9 @@ class Underbases {
   std::span<trap_object> objects_;
   std::span<const trap_ink> inks_;
   std::vector<InkSet> touched_;  // by each object
+  std::vector<Users> uses_;      // of each ink
+  // For each object. White and varnish of one shape are one fill.
+  std::vector<InkSet> bases_on_;
   std::vector<float> tints_;
   int64_t patience_ = 1 << 27;  // for comparing boxes
 };
