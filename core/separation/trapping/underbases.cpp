@@ -160,7 +160,15 @@ class Underbases {
     }
     auto& [bases, others] = uses_[ink];
     for (size_t user : users) {
-      const bool is_base = is_solid(objects_[user], ink) && !has_others_near(user, user, users);
+      if (!is_own_layer(user)) others.push_back(user);
+    }
+    const std::vector<size_t> mixed = others;
+    others.clear();
+    for (size_t user : users) {
+      const bool is_base =
+          std::ranges::binary_search(mixed, user)
+              ? is_solid(objects_[user], ink) && !has_others_near(user, user, users)
+              : !has_others_near(user, user, mixed);
       (is_base ? bases : others).push_back(user);
     }
     for (size_t count = bases.size() + 1; bases.size() < count;) {
@@ -189,12 +197,19 @@ class Underbases {
   // Whether the object has any of these.
   bool has_any(size_t at, InkSet inks) {
     if (!(touched_[at] & inks)) return false;
-    if (objects_[at].is_varied()) return objects_[at].inks_present(inks_) & inks;
-    if (!tints_of_object(objects_[at].first(), inks_, tints_)) return true;
-    for (size_t i = 0; i < inks_.size(); ++i) {
-      if (has_ink(inks, i) && tints_[i] > 0) return true;
-    }
-    return false;
+    return present_in(at) & inks;
+  }
+
+  InkSet present_in(size_t at) {
+    if (objects_[at].is_varied()) return objects_[at].inks_present(inks_);
+    if (!tints_of_object(objects_[at].first(), inks_, tints_)) return touched_[at];
+    return inks_that(inks_.size(), [&](size_t i) { return tints_[i] > 0; });
+  }
+
+  // Whether it is painted in inks like white and varnish alone, and takes none away.
+  bool is_own_layer(size_t user) {
+    const InkSet present = present_in(user), extra = touched_[user] & ~process_;
+    return (present == 0 || present == extra) && is_alone(user, touched_[user] & process_);
   }
 
   bool is_black(size_t user) {
@@ -207,10 +222,11 @@ class Underbases {
     });
   }
 
-  // Joined fills may have white of other plates, from what lies below them. It changes nothing.
+  // What is joined may have white of other plates, from what lies below them. It changes nothing.
   bool is_alone(size_t user, InkSet others) {
-    if (has_any(user, others)) return false;
-    for (size_t at = 0; others && at < user; ++at) {
+    if (!others) return true;
+    if (has_any(user, others) || (patience_ -= std::ssize(objects_)) < 0) return false;
+    for (size_t at = 0; at < user; ++at) {
       if (meet(objects_[at].box, objects_[user].box) && has_any(at, others)) return false;
     }
     return true;
@@ -234,11 +250,13 @@ class Underbases {
     const bool under_black = !alone && is_black(user);
     if (under_black && tints_[ink] < 1) return true;
     Label label(patience_);
-    if (!label.make(fill.first(), fill.box)) return false;
+    const bool has_area = is_solid(fill, ink);
+    if (has_area && !label.make(fill.first(), fill.box)) return false;
     std::vector<size_t> found;
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (at == user || !meet(objects_[at].box, around)) continue;
-      if (label.contains(objects_[at].box) || (alone && !has_others_near(at, user, others))) {
+      if ((has_area && label.contains(objects_[at].box)) ||
+          (alone && !has_others_near(at, user, others))) {
         found.push_back(at);
       } else if (!alone && has_any(at, kAllInks) &&
                  label.meets(with_neighbours(objects_[at].box))) {
@@ -254,6 +272,7 @@ class Underbases {
 
   std::span<trap_object> objects_;
   std::span<const trap_ink> inks_;
+  const InkSet process_ = inks_that(inks_.size(), [&](size_t i) { return inks_[i].process; });
   std::vector<InkSet> touched_;  // by each object
   std::vector<Users> uses_;      // of each ink
   // For each object. White and varnish of one shape are one fill.
