@@ -93,7 +93,6 @@ bool TrapObjects::collect(const pixel_box& page) {
   if (!add_objects() || !find_underbases(objects_, inks_)) return false;
   for (trap_object& object : objects_) {
     if (object.first().trap_role == TrapRole::unseen) continue;
-    if (object.is_varied() && object.underbase == kAllInks) continue;
     if (!find_colour(object) || !trapping_goes_on()) return false;
     if (object.colour && paints_nothing(*colour(object.colour))) continue;
     if (!tree_.add(object.box, static_cast<uint32_t>(number_of(object)))) return false;

@@ -68,16 +68,19 @@ class TrappedBands {
     return part && (part->state = clip.state_like(store_, part->state)) && add({part, clip.box});
   }
 
-  // White that it has of other plates would cover the traps below.
+  // White that it has of other plates would cover the traps below. What is white on its own ones is
+  // there to be seen.
   bool add_underbase(const dl_member& piece) {
     dl_object* solid = dl_object_alias(store_.pool(), *piece.object);
     if (!solid) return false;
     std::vector<float> tints(inks_.size());
     tints_of_object(*solid, inks_, tints);
+    const bool has_ink = std::ranges::any_of(tints, [](float tint) { return tint > 0; });
     dl_color_cursor color;
     dl_color_cursor_from_slot(solid->color, color);
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (tints[i] == 0 && !dl_color_remove_colorant(color, inks_[i].colorant)) {
+      const bool is_foreign = tints[i] == 0 && (has_ink || inks_[i].process);
+      if (is_foreign && !dl_color_remove_colorant(color, inks_[i].colorant)) {
         return dl_color_release(color), false;
       }
     }

@@ -208,6 +208,7 @@ class Underbases {
 
   // Whether it is painted in inks like white and varnish alone, and takes none away.
   bool is_own_layer(size_t user) {
+    if (objects_[user].is_varied()) return false;
     const InkSet present = present_in(user), extra = touched_[user] & ~process_;
     return (present == 0 || present == extra) && is_alone(user, touched_[user] & process_);
   }
