@@ -325,9 +325,11 @@ bool hold_behind_older(size_t index) {
 bool give_up_older_pages(const ThroughputEntry& arrived, const PageDescription& page) {
   bool any = false;
   for (ThroughputEntry& entry : entries(kHeldQueue)) {
+    const bool is_older =
+        entry.failed && entry.number < arrived.number && entry.job_name == arrived.job_name;
+    if (!is_older) continue;
     PageBuffer file;
-    if (entry.failed && entry.number < arrived.number && entry.job_name == arrived.job_name &&
-        OpenPageBuffer(file, entry.number) && IsForSamePlace(page, file.page())) {
+    if (OpenPageBuffer(file, entry.number) && IsForSamePlace(page, file.page())) {
       entry.failed = false;
       any = true;
     }
