@@ -4,6 +4,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "framework/format.h"
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
 #include "tests/tools/places.h"
@@ -78,6 +79,15 @@ TEST(PageSetup, GivesDrawingsTheirSizeByTheFeatureInTheManual) {
   const std::string box = "%!PS-Adobe-3.0\n%%BoundingBox: 9 19 82 56\n",
                     exact = "%%HiResBoundingBox: 9.9 19.7 81.9 55.7\n", end = "%%EndComments\n",
                     mark = "10 20 9 4 rectfill ";
+  const auto with_plates = [&](const std::string& header, const std::string& shown) {
+    const std::string plate = box + exact + end + mark;
+    const auto line = [&](size_t place) {
+      return FwFormat(FormatMode::plain, "%%%%PlateFile: (Black) EPS #%08d %d\n", int32_t(place),
+                      int32_t(plate.size()));
+    };
+    const size_t first = header.size() + 2 * line(0).size() + shown.size();
+    return header + line(first) + line(first + plate.size()) + shown + plate + plate;
+  };
   const struct {
     const char *keys, *drawing, *page;
   } kCases[] = {
@@ -101,13 +111,19 @@ TEST(PageSetup, GivesDrawingsTheirSizeByTheFeatureInTheManual) {
                             "restore showpage");
     server.drop("office",
                 box + end + "<< /PageSize [72 144] >> setpagedevice " + mark + "showpage");
+    server.drop("plates", with_plates(box + exact, "clear\n"));  // whose comments have no end
+    server.drop("bare plates", with_plates(box, end));
     const std::string said = server.run();
     const auto shape = [&](const std::string& file) {
       return shape_of(TiffFile(server.dv / ("Output/Proof/" + file + "00.TIF")));
     };
     EXPECT_EQ(shape("1. eps"), one.drawing) << one.keys << lines_after(said, "%%");
-    EXPECT_EQ(server.files("Output").size(), 3u) << one.keys;
+    EXPECT_EQ(server.files("Output").size(), 7u) << one.keys;
     EXPECT_EQ(shape("1. office"), one.page) << one.keys;
+    for (const char* plate : {"1. plates", "2. plates"})
+      EXPECT_EQ(shape(plate), one.drawing) << one.keys;
+    for (const char* plate : {"1. bare plates", "2. bare plates"})
+      EXPECT_EQ(shape(plate), shape("1. bare")) << one.keys;
   }
 }
 

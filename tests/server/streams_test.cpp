@@ -528,12 +528,17 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   server.drop("cut", whole.substr(0, whole.size() - 70) + " ");
   server.drop("large", std::string("\xC5\xD0\xD3\xC6\x20\x4E\0\0\xFF\xFF", 10) +
                            std::string(0x4E20 - 10, 0) + whole);
+  std::string mac = std::string("\0\6plates", 8) + std::string(120, 0);
+  mac[85] = char(whole.size() >> 8), mac[86] = char(whole.size());
+  server.drop("wrapped", mac + whole + std::string("\0\1icon)", 7));
+  server.drop("tagged", "\1M" + whole);
   const std::string end = "\033%-12345X";
   server.drop("stream", end + whole + end + "%!\n" + plate + "showpage" + end);
   const std::string said = server.run();
   ASSERT_EQ(pages(server, "plates").size(), std::size(inks)) << said;
   EXPECT_EQ(pages(server, "cut").size(), 0u) << said;
-  EXPECT_TRUE(pages(server, "large") == pages(server, "plates")) << said;
+  for (const char* name : {"large", "wrapped", "tagged"})
+    EXPECT_TRUE(pages(server, name) == pages(server, "plates")) << name << said;
   EXPECT_EQ(pages(server, "stream").size(), std::size(inks) + 1) << said;
   EXPECT_TRUE(pages(server, "plates")[0] == pages(server, "plain")[0]);
   EXPECT_TRUE(pages(server, "preview") == pages(server, "plates")) << said;
