@@ -124,6 +124,7 @@ class Builder {
   bool any_mapped() const {
     return std::ranges::any_of(mapped_, [](const auto& inks) { return !inks.empty(); });
   }
+  bool only_renamed() const;
   bool share_tints();
   bool leave_named_colorants(bool& arrived);
   bool to_process_colorants();
@@ -403,6 +404,20 @@ std::span<const int32_t> Builder::mapping_of(std::string_view colorant) const {
   return colorant_entry_lookup(page_, colorant);
 }
 
+// Whether spot inks are mapped to nothing but other spot inks, one each. Those print them as their
+// own: what overprints takes the place of either.
+bool Builder::only_renamed() const {
+  auto prints_process_colors = [this](int32_t ink) {
+    return std::ranges::any_of(page_.process, [&](int32_t process) {
+      const auto inks = mapping_of(colorant_name(page_, process));
+      return process == ink || std::ranges::count(inks, ink) > 0;
+    });
+  };
+  return std::ranges::all_of(mapped_, [&](const std::vector<int32_t>& inks) {
+    return inks.empty() || (inks.size() == 1 && !prints_process_colors(inks[0]));
+  });
+}
+
 // From `colorants_` to those that they are mapped to.
 bool Builder::share_tints() {
   if (!any_mapped()) return true;
@@ -479,7 +494,7 @@ bool Builder::leave_named_colorants(bool& arrived) {
   if (!find_colorants(known)) return false;
   // A plate has no others beside it for the process inks of a picture that is placed on it.
   const bool is_on_plate = !sepdetect_named_plate(page_).empty();
-  of_spot = of_spot || ((!known || any_mapped()) && names_spots());
+  of_spot = of_spot || ((!known || !only_renamed()) && names_spots());
   if (!known || (is_on_plate && std::ranges::any_of(colorants_, [&](int32_t ink) {
                    return std::ranges::count(page_.process, ink) > 0;
                  }))) {

@@ -58,7 +58,7 @@ struct color_chain {
   bool named_color = false;  // the colour space was looked up by its names
   bool managed = false;      // of joined plates: their process inks are intercepted
   bool makes_inks = false;   // of those that the page has, where it lacks the one that is named
-  bool of_spot = false;      // and that is a spot ink, or one that shares the plates of others
+  bool of_spot = false;      // a spot ink is printed in others, and not merely renamed
 };
 
 struct color_chain_head {

@@ -169,6 +169,29 @@ TEST_F(Inks, inksThatShareAPlateOverprintEachOther) {
   }
 }
 
+// What overprints replaces the tint of a house ink, by whichever name that was painted. Spot
+// colours that are printed in process inks stay below it.
+TEST_F(Inks, aSpotInkUnderAnotherNameIsOverprintedLikeItself) {
+  run("/ink { [/Separation 3 -1 roll /DeviceCMYK {0 0 0}] setcolorspace setcolor } def "
+      "/both { [/DeviceN [/Green /Metal] /DeviceCMYK {0 0}] setcolorspace 1 1 setcolor } def");
+  const std::tuple<const char*, const char*, const char*, Ink> cases[] = {
+      {"/Metal [/Gold]", "1 /Metal ink", "/Gold", {0, 0, 0, 0, 51, 0}},
+      {"/Metal [/Gold]", "both", "/Green", {0, 0, 0, 0, 255, 51}},
+      {"/Metal [/Gold /Black]", "1 /Metal ink", "/Gold", {0, 0, 0, 255, 255, 0}},
+      {"/Metal [/Black]", "1 /Metal ink", "/Black", {0, 0, 0, 255, 0, 0}},
+      {"/Metal [/Gold] /Yellow [/Gold]", "1 /Metal ink", "/Yellow", {0, 0, 0, 0, 255, 0}},
+  };
+  for (const auto& [mapping, ground, ink, tints] : cases) {
+    EXPECT_EQ(
+        plates("<< /ProcessColorModel /DeviceCMYK /SeparationColorNames [/Gold /Green] >> "
+               "setpagedevice << " +
+                   std::string(mapping) + " >> setcolorantmapping",
+               std::string(ground) + " 0 0 8 8 rectfill true setoverprint 0.2 " + ink + " ink"),
+        tints)
+        << mapping << ground << ink;
+  }
+}
+
 TEST_F(Inks, blackTextStaysOnTopOfSpotColours) {
   const std::string program =
       "[/Separation /Gold /DeviceGray {1 exch sub}] setcolorspace 0.6 setcolor 0 0 8 8 rectfill "
