@@ -37,6 +37,7 @@ class JoinedInks {
 
   int plate_count() const { return count_; }
   PlateSet all_plates() const { return all_; }
+  PlateSet process_plates() const { return all_ & ~spots_; }
   // Whether several plates go into one ink, as spot colours do that are made of process inks.
   bool shares_inks() const;
   // Whether what these plates paint goes into inks that others go into, too.

@@ -83,6 +83,7 @@ class PageConversion {
   bool make_plate_color(std::span<const float> tints, PlateSet plates);
   bool make_color(std::span<const float> tints, const ObjectInks& own);
   bool convert_color(const joined_object& joined);
+  bool is_for_registration(std::span<const float> tints, const dl_object& object) const;
   bool convert_cell(const ObjectInks& own, PlateSet screened, const dl_pattern& pattern,
                     dl_member_list& cell);
   bool convert_pattern(const joined_object& joined);
@@ -218,13 +219,23 @@ bool PageConversion::convert_color(const joined_object& joined) {
   tints_of_color(*own.color, each);
   if (!make_color(tints, own)) return false;
   dl_object_set_color(object, current_dl_color);
-  // What all plates have in full is there for registration, as what a job paints in All. Of two
-  // inks that may also be a rich black, but for lines.
-  constexpr float kFull = 0.999f;
-  const bool may_be_mark =
-      each.size() > 2 || (each.size() == 2 && object.trap_role == TrapRole::stroke);
-  if (may_be_mark && std::ranges::min(each) > kFull) object.trap_role = TrapRole::inert;
+  if (is_for_registration(each, object)) object.trap_role = TrapRole::inert;
   return true;
+}
+
+// What all plates have in full is there for registration, as what a job paints in All. Of two inks
+// that may also be a rich black, but for lines. The four process inks are enough: a white or a
+// varnish may go without.
+bool PageConversion::is_for_registration(std::span<const float> tints,
+                                         const dl_object& object) const {
+  constexpr float kFull = 0.999f;
+  const PlateSet process = inks_.process_plates();
+  const PlateSet wanted = std::popcount(process) == 4 ? process : inks_.all_plates();
+  PlateSet full = 0;
+  for (size_t plate = 0; plate < tints.size(); ++plate)
+    full |= PlateSet{tints[plate] > kFull} << plate;
+  return (wanted & ~full) == 0 &&
+         (tints.size() > 2 || (tints.size() == 2 && object.trap_role == TrapRole::stroke));
 }
 
 // Each member has full ink or none on the plates that have the screen, and what the others have.

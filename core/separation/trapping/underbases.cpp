@@ -165,10 +165,9 @@ class Underbases {
     const std::vector<size_t> mixed = others;
     others.clear();
     for (size_t user : users) {
-      const bool is_base =
-          std::ranges::binary_search(mixed, user)
-              ? is_solid(objects_[user], ink) && !has_others_near(user, user, users)
-              : !has_others_near(user, user, mixed);
+      const bool may_be_base =
+          is_solid(objects_[user], ink) || !std::ranges::binary_search(mixed, user);
+      const bool is_base = may_be_base && !has_others_near(user, user, mixed);
       (is_base ? bases : others).push_back(user);
     }
     for (size_t count = bases.size() + 1; bases.size() < count;) {
