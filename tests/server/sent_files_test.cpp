@@ -346,6 +346,42 @@ TEST(SentFiles, LettersPlotsAndPhotosLieInTheirPlacesAsTheyComeAlone) {
   }
 }
 
+// Whatever coordinates they are painted in, and whatever words the prep's names are in a language.
+TEST(SentFiles, APrepStampsNumbersOnPagesOfEveryKind) {
+  const std::string plot = "SP1;PU800,2000;PD1600,2400;PU;PG;";
+  const struct {
+    const char* name;
+    std::string text;
+    int pages;
+  } kFiles[] = {
+      {"program", "%!PS\n2 { gsave 9 9 scale 5 15 5 5 rectfill grestore showpage } repeat", 2},
+      {"letter", "\033EFront\r\n\fBack\033E", 2},
+      {"list", "\033@First\r\n\fSecond", 2},
+      {"plot", "IN;" + plot + plot, 2},
+      {"photo", output_of("pbmmake -black 100 40 | pnmtojpeg"), 1},
+      {"drawing", output_of("pbmmake -black 100 40 | pamtogif -quiet"), 1},
+  };
+  Server server;
+  server.dv.write("PrepFiles/prep",
+                  "%!PS\n/s 0 def /width 30 def /line { 5 rectfill } def << /PageSize [150 200] "
+                  "/Override 1 /EndPage { exch pop 2 ne dup { /s s 1 add def 20 10 s width mul "
+                  "line } if } >> setpagedevice");
+  server.set(Server::kProof, "/JobPrepFlag true /JobPrepFile (prep)");
+  for (const auto& file : kFiles) server.drop(file.name, file.text);
+  const std::string said = server.run();
+  for (const auto& file : kFiles) {
+    for (int page = 1; page <= file.pages; ++page) {
+      const std::string name = std::to_string(page) + ". " + file.name + "00.TIF";
+      ASSERT_TRUE(fs::exists(server.dv / "Output/Proof/" + name)) << name << said;
+      const std::vector<uint8_t> pixels = TiffFile(server.dv / "Output/Proof/" + name).data();
+      ASSERT_EQ(pixels.size(), 150 * 200) << name << said;
+      const auto foot = pixels.end() - 20 * 150;
+      EXPECT_EQ(std::count(foot, pixels.end(), foot[7 * 150 + 25]), (page * 30 + 1) * 6)
+          << name << said;
+    }
+  }
+}
+
 TEST(SentFiles, PhotosStandUprightHoweverTheCameraWasHeld) {
   constexpr int kWidth = 60, kHeight = 40;
   std::string upright = "P5 60 40 255\n";
