@@ -158,17 +158,17 @@ class Underbases {
       if (users.size() == kMost) return;
       users.push_back(at);
     }
+    const auto layers =
+        std::ranges::stable_partition(users, [this](size_t user) { return !is_own_layer(user); });
+    const std::span mixed(users.begin(), layers.begin());
     auto& [bases, others] = uses_[ink];
-    for (size_t user : users) {
-      if (!is_own_layer(user)) others.push_back(user);
-    }
-    const std::vector<size_t> mixed = others;
-    others.clear();
-    for (size_t user : users) {
-      const bool may_be_base =
-          is_solid(objects_[user], ink) || !std::ranges::binary_search(mixed, user);
-      const bool is_base = may_be_base && !has_others_near(user, user, mixed);
+    for (size_t user : mixed) {
+      const bool is_base = is_solid(objects_[user], ink) && !has_others_near(user, user, mixed);
       (is_base ? bases : others).push_back(user);
+    }
+    const std::vector<size_t> artwork = others;
+    for (size_t user : layers) {
+      (has_others_near(user, user, artwork) ? others : bases).push_back(user);
     }
     for (size_t count = bases.size() + 1; bases.size() < count;) {
       count = bases.size();
