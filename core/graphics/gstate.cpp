@@ -207,10 +207,11 @@ bool gstate_restore(gstate_record& target, RestoreHow how, const device_transiti
   uint32_t id = target.id;
   const bool elsewhere = target.hooks != current_gstate->hooks ||
                          target.tags != current_gstate->tags ||
-                         target.device.serial != current_gstate->device.serial;
+                         target.device.serial != current_gstate->device.serial ||
+                         target.page_device.pointer != current_gstate->page_device.pointer;
   if (elsewhere && !end_vignette_run()) return false;
   device_transition transition = given ? *given : deactivate_page_device(target);
-  if (!given && transition.serials_differ) {
+  if (!given && transition.ends_something()) {
     if (!end_page_on_deactivation(transition)) return false;
     // The job's EndPage may have thrown the state away.
     if (stacked && !(on_stack(&target) && target.id == id)) {

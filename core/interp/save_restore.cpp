@@ -99,7 +99,7 @@ bool end_what_goes_on(int level, device_transition& transition) {
   bool ended = end_vignette_run(events) && check_stacks(level) && end_page(record, transition);
   const bool has_files = files_need_closing(level);
   if (ended && has_files) ended = close_files(level, transition.must_deactivate);
-  if (ended && (has_files || transition.serials_differ)) {
+  if (ended && (has_files || transition.ends_something())) {
     ended = end_vignette_run(VignetteEvents::skip) && check_stacks(level);  // for what was left
   }
   return ended;

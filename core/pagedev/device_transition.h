@@ -11,6 +11,9 @@ struct device_transition {
   bool no_auto_showpage = false;  // the incoming device does not want the old page shown by itself
   bool keep_device = false;       // the page in progress goes on under the incoming state
   bool must_deactivate = false;   // the page in progress ends
+  bool shows_plate = false;       // only its plate in progress does, of those that are being joined
+
+  bool ends_something() const { return serials_differ || shows_plate; }
 };
 
 device_transition deactivate_page_device(const gstate_record& incoming);

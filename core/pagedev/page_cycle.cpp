@@ -416,12 +416,13 @@ bool output_joined_page(bool begin_next) {
                      (!begin_next || begin(output)));
 }
 
+bool end_plate(PlateEnd end) {
+  return end_dl_hook_page(sys::showpage) && recombine_end_plate(page_copy_count(), end);
+}
+
 bool show_plate() {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  if (!end_dl_hook_page(sys::showpage) || !recombine_end_plate(page_copy_count()) ||
-      !find_negative(recombine_on_negative)) {
-    return false;
-  }
+  if (!end_plate(PlateEnd::showpage) || !find_negative(recombine_on_negative)) return false;
   sepdetect_clear_separation_name();
   sepdetect_reset_page();
   return op::initgraphics() && go_to_begun_place();
@@ -506,17 +507,26 @@ bool page_goes_on(int32_t incoming) {
          device_keeps_page(deactivate_value(current_gstate->page_device), incoming);
 }
 
+// A plate that its device leaves behind is shown, as it would be as a page of its own.
+bool shows_plate(bool may_show) {
+  return may_show && on_page() && system_params.AutoShowpage && recombine_plate_is_marked();
+}
+
 bool is_joined_further(const ps_object& next_device) {
-  return recombine_is_intercepting() && recombine_has_separations() &&
-         is_like_device(current_gstate->page_device, next_device);
+  return recombine_is_intercepting() && is_like_device(current_gstate->page_device, next_device);
+}
+
+bool end_plate_with_device() {
+  if (!end_plate(PlateEnd::device_goes)) return false;
+  sepdetect_reset_page();
+  return true;
 }
 
 // Some procedures answer true to everything. That makes no page of a bare one, nor, behind a job,
 // of one that has only been begun.
 bool end_deactivated_page(bool may_show, bool behind_job = false) {
   if (!on_page()) return !has_joined_page() || output_joined_page(false);
-  const bool shows_plate = may_show && system_params.AutoShowpage && recombine_plate_is_open();
-  if ((shows_plate && !recombine_end_plate(page_copy_count())) ||
+  if ((shows_plate(may_show) && !recombine_end_plate(page_copy_count(), PlateEnd::device_goes)) ||
       (recombine_has_separations() && !output_joined_page(false))) {
     return false;
   }
@@ -629,7 +639,8 @@ PageForRequest page_for_request(const ps_object& request) {
   const ps_object& device = current_gstate->page_device;
   if (page_goes_on(deactivate_value(dict_lookup(request, sys::Deactivate) ? request : device)))
     return PageForRequest::goes_on;
-  return is_joined_further(request) ? PageForRequest::next_plate : PageForRequest::ends;
+  return recombine_has_separations() && is_joined_further(request) ? PageForRequest::next_plate
+                                                                   : PageForRequest::ends;
 }
 
 bool end_page_for_request(const ps_object& request) {
@@ -641,17 +652,27 @@ device_transition deactivate_page_device(const gstate_record& incoming) {
   transition.to_page_device = incoming.device_kind == DeviceKind::page ||
                               incoming.device_kind == DeviceKind::page_selection;
   transition.serials_differ = page_frame.serial != incoming.device.serial;
-  if (!transition.to_page_device || !transition.serials_differ) return transition;
+  if (!transition.to_page_device) return transition;
+  if (!transition.serials_differ) {
+    // Further plates have been painted on the raster of the first, each with a device of its own.
+    transition.shows_plate = recombine_is_intercepting() && recombine_loses_plate(incoming) &&
+                             shows_plate(deactivate_value(incoming.page_device) != -2);
+    return transition;
+  }
   int32_t value = deactivate_value(incoming.page_device);
   transition.no_auto_showpage = value == -2;
-  transition.keep_device =
-      on_page() && (page_goes_on(value) || is_joined_further(incoming.page_device));
+  const bool goes_on = page_goes_on(value);
+  const bool shows = !goes_on && shows_plate(value != -2);
+  transition.keep_device = on_page() && (goes_on || ((shows || recombine_has_separations()) &&
+                                                     is_joined_further(incoming.page_device)));
+  transition.shows_plate = transition.keep_device && shows;
   transition.must_deactivate = !transition.keep_device;
   return transition;
 }
 
 bool end_page_on_deactivation(const device_transition& transition) {
   if (transition.must_deactivate) return end_deactivated_page(!transition.no_auto_showpage);
+  if (transition.shows_plate) return end_plate_with_device();
   // A null device that was chosen on another page has nothing of what its plates need.
   return transition.keep_device || !transition.serials_differ || !has_joined_page() ||
          output_joined_page(false);

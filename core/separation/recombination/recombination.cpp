@@ -56,6 +56,15 @@ struct Plate {
   process_color equivalent = {};
 };
 
+// Where the job is, by its own word.
+struct JobPlace {
+  int32_t document;
+  int32_t pages_begun;
+  std::string plate;
+
+  bool operator==(const JobPlace&) const = default;
+};
+
 struct HeldPage {
   std::vector<Plate> plates;
   bool open = false;       // the last plate has not had its showpage
@@ -72,6 +81,7 @@ struct HeldPage {
   const void* device = nullptr;  // the dictionary of the one that the last plate is painted on
   int32_t deactivate = -1;       // what that says of itself
   std::vector<plate_ink> inks;   // while it is converted
+  std::optional<JobPlace> awaits_showpage = {};  // the last plate, which has ended with its device
 } page;
 
 // Made and destroyed with the page, while its memory is there.
@@ -149,6 +159,10 @@ bool is_neutral(const color_chain_head& head, int color_type) {
 }
 
 // ---------------------------------------------------------------- plates
+
+JobPlace job_place() {
+  return {document_pages.document(), document_pages.begun(), std::string(sepdetect_page_name())};
+}
 
 constexpr std::string_view kPerhapsBlack = "Gray";
 
@@ -406,6 +420,12 @@ bool has_shown_gray() {
   return recombine_has_separations() && objects->undecided() && !page.plates[0].named;
 }
 
+// Than the plate in progress, on the same raster.
+bool is_on_other_device(const gstate_record& state) {
+  return page.open && recombine_has_separations() && page.device != state.page_device.pointer &&
+         state.device_kind != DeviceKind::null_device;
+}
+
 bool forget_order_after_job(int level) {
   if (level <= kServerLevel) {
     habits = {};
@@ -567,10 +587,13 @@ bool recombine_plate_is_marked() {
   return page.open && page.marked;
 }
 
-bool recombine_end_plate(int32_t copies) {
-  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false, true)))
-    return false;
+bool recombine_end_plate(int32_t copies, PlateEnd end) {
+  if (!end_vignette_run() || !dl_commit_object()) return false;
+  if (!page.open && std::exchange(page.awaits_showpage, {}) == job_place()) return true;
+  if (!page.open && !open_plate(false, true)) return false;
   page.open = false;
+  page.awaits_showpage.reset();
+  if (end == PlateEnd::device_goes) page.awaits_showpage = job_place();
   page.in_doubt |= page.has_colors || sepdetect_screens_differ();
   page.keeps_ink &=
       has_screened_plates() && page.marked && !page.in_doubt && page.plates.back().name != "Black";
@@ -592,14 +615,14 @@ void recombine_keep_plate() {
   page.deactivate = deactivate_value(current_gstate->page_device);
 }
 
+bool recombine_loses_plate(const gstate_record& state) {
+  return is_on_other_device(state) &&
+         !(page.marked && device_keeps_page(page.deactivate, deactivate_value(state.page_device)));
+}
+
 bool recombine_follow_device() {
-  const ps_object& device = current_gstate->page_device;
-  if (!page.open || !recombine_has_separations() || page.device == device.pointer ||
-      current_gstate->device_kind == DeviceKind::null_device) {
-    return true;
-  }
-  if (!page.marked || !device_keeps_page(page.deactivate, deactivate_value(device)))
-    return recombine_erase_plate();
+  if (!is_on_other_device(*current_gstate)) return true;
+  if (recombine_loses_plate(*current_gstate)) return recombine_erase_plate();
   return recombine_keep_plate(), true;
 }
 

@@ -108,12 +108,16 @@ bool recombine_plate_is_open();
 // ... and something of it can be seen.
 bool recombine_plate_is_marked();
 
-// At showpage. The page gets the copies of its last plate.
-[[nodiscard]] bool recombine_end_plate(int32_t copies);
+// At showpage, or when the plate is shown because its device goes. A showpage may still follow
+// then, which makes no other plate. The page gets the copies of its last plate.
+enum class PlateEnd { showpage, device_goes };
+[[nodiscard]] bool recombine_end_plate(int32_t copies, PlateEnd end);
 // Covers the marks of the plate in progress.
 [[nodiscard]] bool recombine_erase_plate();
-// Another graphics state is current. With a like device's, the plate in progress loses its marks,
-// as it would as a page of its own.
+// With this graphics state, which has a like device, the plate in progress loses its marks, as it
+// would as a page of its own.
+bool recombine_loses_plate(const gstate_record& state);
+// Another one is current.
 [[nodiscard]] bool recombine_follow_device();
 // The plate in progress goes on under the device that the current graphics state has now.
 void recombine_keep_plate();
