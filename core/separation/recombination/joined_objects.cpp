@@ -34,12 +34,17 @@ ps_point corner_of(const dl_object& object, const pixel_box& bounds) {
   return {matrix.tx, matrix.ty};
 }
 
+// Some programs fill boxes with a picture of one sample.
 bool is_fill(const dl_object& object) {
-  return object.kind == DlKind::rect || object.kind == DlKind::fill;
+  if (object.kind != DlKind::image)
+    return object.kind == DlKind::rect || object.kind == DlKind::fill;
+  const image_dl_record& record = *static_cast<const dl_image&>(object).record;
+  return !record.mask && record.geometry.width == 1 && record.geometry.height == 1;
 }
 
 // That has all of its clip or box. Another plate may show one tint there.
 bool is_gradient(const dl_object& object) {
+  if (is_fill(object)) return false;
   if (object.kind != DlKind::image) return object.kind == DlKind::group;
   const image_dl_record& record = *static_cast<const dl_image&>(object).record;
   const ps_matrix& m = record.geometry.matrix;
