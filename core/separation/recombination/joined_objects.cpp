@@ -171,7 +171,7 @@ bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t s
   gradients_.begin(tolerance.reach());
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
-    if (dl_object_is_captured(*held.object) &&
+    if (may_be_joined(held) &&
         !by_key_.add(dl_object_match_key(*held.object, held.bounds), place)) {
       return false;
     }
@@ -185,6 +185,15 @@ bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t s
   if (black) black_plate_ = PlateSet{1} << plate;
   tolerance_ = tolerance;
   return true;
+}
+
+void JoinedObjects::keep_plate_apart(int plate) {
+  apart_ |= PlateSet{1} << plate;
+  cursor_ = static_cast<uint32_t>(held_.size());
+}
+
+bool JoinedObjects::may_be_joined(const joined_object& held) const {
+  return dl_object_is_captured(*held.object) && !(plates_of_color(*held.object->color) & apart_);
 }
 
 const dl_shape_description& JoinedObjects::description_of(const joined_object& joined) const {
@@ -218,8 +227,7 @@ uint32_t JoinedObjects::find_exact(const plate_mark& mark) const {
 bool JoinedObjects::index_corners() {
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
-    if (dl_object_is_captured(*held.object) &&
-        !by_corner_.add(corner_of(*held.object, held.bounds), place))
+    if (may_be_joined(held) && !by_corner_.add(corner_of(*held.object, held.bounds), place))
       return false;
   }
   return by_corner_.finish(), true;
@@ -229,7 +237,10 @@ bool JoinedObjects::index_corners() {
 bool JoinedObjects::index_outlines() {
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
-    if (held.partner || (held.blend && place > 0 && held_[place - 1].blend == held.blend)) continue;
+    if (held.partner || !may_be_joined(held) ||
+        (held.blend && place > 0 && held_[place - 1].blend == held.blend)) {
+      continue;
+    }
     const vignette_outlines outlines = held.blend
                                            ? blend(held.blend).record.outlines
                                            : vignette_outlines{description_of(held), {}, {}, {}};
@@ -271,9 +282,9 @@ bool JoinedObjects::covered_since(const plate_mark& mark, uint32_t place) {
 
 // Exactly, or else within the tolerance.
 bool JoinedObjects::find_earlier(const plate_mark& mark, Match& match) {
-  if (cursor_ == 0) return true;
-  if (!by_corner_.complete() && !index_corners()) return false;
   const PlateSet plate = plates_of_color(*mark.object.color);
+  if (cursor_ == 0 || (plate & apart_)) return true;
+  if (!by_corner_.complete() && !index_corners()) return false;
   auto is_free = [&](uint32_t place) {
     const joined_object& held = held_[place];
     return place < cursor_ && !held.blend && !(plates_of_color(*held.object->color) & plate);
@@ -328,7 +339,7 @@ bool JoinedObjects::index_gradients() {
     const joined_object& held = held_[place];
     const bool first = held.blend && (place == 0 || held_[place - 1].blend != held.blend);
     const pixel_box& bounds = first ? blend(held.blend).bounds : held.bounds;
-    if ((first || is_gradient(*held.object)) && dl_object_is_captured(*held.object) &&
+    if ((first || is_gradient(*held.object)) && may_be_joined(held) &&
         !gradients_.add({double(bounds.x1), double(bounds.y1)}, place)) {
       return false;
     }

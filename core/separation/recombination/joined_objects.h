@@ -56,6 +56,10 @@ class JoinedObjects {
   // may be no plate; see undecided_page.h. False after VMerror.
   [[nodiscard]] bool begin_plate(int plate, bool black, bool undecided, int32_t screened,
                                  const match_tolerance& tolerance);
+  // What the plate in progress paints is joined with nothing. A varnish is no part of the colours
+  // that it lies on.
+  void keep_plate_apart(int plate);
+  PlateSet plates_apart() const { return apart_; }
   // For so many objects: what has painted them may have ended before they are added, and can't be
   // repeated then.
   [[nodiscard]] bool make_room(size_t count);
@@ -100,6 +104,7 @@ class JoinedObjects {
   };
 
   plate_mark mark_at(uint32_t place) const;
+  bool may_be_joined(const joined_object& held) const;
   uint32_t end_of_partners(uint32_t place) const;
   uint32_t end_of_blend(uint32_t place) const;
   uint32_t find_exact(const plate_mark& mark) const;
@@ -138,6 +143,7 @@ class JoinedObjects {
   uint32_t cursor_ = 0;
   uint32_t covered_to_ = 0;  // the end of a blend that the plate has painted as a whole
   bool undecided_ = false;
+  PlateSet apart_ = 0;
   PlateSet black_plate_ = 0;
   bool black_ = false;          // the plate in progress is
   size_t waiting_ = 0;          // of the latest that are put in: they may still go farther up

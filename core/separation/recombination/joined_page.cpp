@@ -230,7 +230,8 @@ bool PageConversion::is_for_registration(std::span<const float> tints,
                                          const dl_object& object) const {
   constexpr float kFull = 0.999f;
   const PlateSet process = inks_.process_plates();
-  const PlateSet wanted = std::popcount(process) == 4 ? process : inks_.all_plates();
+  const PlateSet wanted =
+      std::popcount(process) == 4 ? process : inks_.all_plates() & ~joined_.plates_apart();
   PlateSet full = 0;
   for (size_t plate = 0; plate < tints.size(); ++plate)
     full |= PlateSet{tints[plate] > kFull} << plate;

@@ -121,6 +121,7 @@ class Knockouts {
   Knockouts(JoinedObjects& objects, const JoinedInks& inks, bool managed)
       : objects_(objects.all()),
         inks_(inks),
+        apart_(objects.plates_apart()),
         keeps_black_(managed && !current_gstate->colour.settings->intercepts.black),
         squares_(bounds_of(objects_)),
         painted_(size_t(inks.plate_count())) {}
@@ -152,6 +153,7 @@ class Knockouts {
 
   const std::span<joined_object> objects_;
   const JoinedInks& inks_;
+  const PlateSet apart_;
   const bool keeps_black_;
   const PageSquares squares_;
   std::vector<PlateObjects> painted_;  // by each plate
@@ -218,7 +220,8 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
   const pixel_box &bounds = objects_[at].bounds, squares = squares_.under(bounds);
   std::vector<Fill> fills;
   bool failed = false;
-  for (PlateSet lacking = inks_.all_plates() & ~shown; lacking && !failed; lacking &= lacking - 1) {
+  for (PlateSet lacking = inks_.all_plates() & ~shown & ~apart_; lacking && !failed;
+       lacking &= lacking - 1) {
     const int plate = std::countr_zero(lacking);
     auto is_white = [&](uint32_t other) { return white_[other] >> plate & 1; };
     const uint32_t last = painted_[size_t(plate)].find_last(squares, [&](uint32_t other) {

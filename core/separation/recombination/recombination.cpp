@@ -346,6 +346,11 @@ bool open_plate(bool colored, bool bare) {
                             screened ? colorant : kNoColorant, current_match_tolerance())) {
     return false;
   }
+  const auto details = set.inks.find(name);
+  if (trapping_is_active() && details != set.inks.end() &&
+      details->second.type == ink_details::Type::transparent) {
+    objects->keep_plate_apart(int(page.plates.size()));
+  }
   ++plates_begun;
   page.plates.push_back(
       {std::move(name), named, label, document_pages.document(), colorant, mapped});

@@ -128,8 +128,9 @@ class Underbases {
     }
     uses_.resize(inks_.size());
     bases_on_.resize(objects_.size());
+    leave_out_transparent();
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (!inks_[i].process) find(i);
+      if (!inks_[i].process && !inks_[i].is_transparent()) find(i);
     }
     for (size_t i = 0; i < inks_.size(); ++i) {
       for (size_t base : uses_[i].bases) {
@@ -141,6 +142,16 @@ class Underbases {
   }
 
  private:
+  // Their plates have been kept apart from the others.
+  void leave_out_transparent() {
+    const InkSet transparent =
+        inks_that(inks_.size(), [&](size_t i) { return inks_[i].is_transparent(); });
+    for (size_t at = 0; transparent && at < objects_.size(); ++at) {
+      const bool is_varnish = touched_[at] && !(touched_[at] & ~transparent);
+      objects_[at].underbase |= is_varnish ? kAllInks : transparent;
+    }
+  }
+
   bool is_solid(const trap_object& object, size_t ink) {
     const dl_object& first = object.first();
     return object.pieces.size() == 1 && first.trap_role == TrapRole::shape &&
