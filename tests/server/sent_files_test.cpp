@@ -440,6 +440,17 @@ TEST(SentFiles, OneCallReplacesNoneOfItsPages) {
   }
 }
 
+TEST(SentFiles, ScansNamedAsThePagesWouldBeStay) {
+  TestFolder folder;
+  folder.write("scan.ps", "%!\n<< /PageSize [72 72] >> setpagedevice 0 0 9 9 rectfill showpage");
+  folder.write("scan-1.tif", "the only one");
+  for (int times = 0; times < 2; ++times) {
+    EXPECT_EQ(told_by_rip(folder, "scan.ps"),
+              "rip: the pages of scan.ps are called scan_2, as scan is taken\n./scan_2-1.tif\n");
+  }
+  EXPECT_EQ(folder.read("scan-1.tif"), "the only one");
+}
+
 TEST(SentFiles, APageSetupMayBeInAnotherEncodingThanTheTerminal) {
   TestFolder folder;
   folder.write("job", "%!\n0 0 9 9 rectfill showpage");
