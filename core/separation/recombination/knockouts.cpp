@@ -190,8 +190,10 @@ void Knockouts::note(uint32_t at, PlateSet plates) {
 // Characters and stencils are the same on all plates.
 bool Knockouts::takes_white(uint32_t at) const {
   const dl_object& object = *objects_[at].object;
-  if (!dl_object_is_captured(object) || object.state->pattern || white_[at] == plates_of(object))
+  if (!dl_object_is_captured(object) || object.state->pattern || white_[at] == plates_of(object) ||
+      (plates_of(object) & apart_)) {
     return false;
+  }
   return is_plain_fill(object) ? !(keeps_black_ && inks_.is_solid_black(*object.color))
                                : object.kind == DlKind::image || object.kind == DlKind::group;
 }

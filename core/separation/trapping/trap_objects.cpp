@@ -239,6 +239,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   }
   for (size_t i = 0; i < inks_.size(); ++i) {
     if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;
+    if (has_ink(varied.underbase, i)) colour.tints[i] = SpreadColor::kAbsent;
   }
   varied.common_colour = colours_.size() + 1;
   return colours_.push(colour);
