@@ -282,8 +282,9 @@ bool JoinedObjects::covered_since(const plate_mark& mark, uint32_t place) {
 
 // Exactly, or else within the tolerance.
 bool JoinedObjects::find_earlier(const plate_mark& mark, Match& match) {
+  if (cursor_ == 0) return true;
   const PlateSet plate = plates_of_color(*mark.object.color);
-  if (cursor_ == 0 || (plate & apart_)) return true;
+  if (plate & apart_) return true;
   if (!by_corner_.complete() && !index_corners()) return false;
   auto is_free = [&](uint32_t place) {
     const joined_object& held = held_[place];
