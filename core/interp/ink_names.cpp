@@ -7,11 +7,14 @@
 #include "core/interp/dict.h"
 #include "core/interp/names.h"
 #include "core/interp/string_text.h"
+#include "framework/blanks.h"
 #include "framework/text.h"
 
 namespace rip {
 
 std::string ink_name_text(std::string_view bytes) {
+  const std::string_view name = without_blanks_around(bytes);
+  if (!name.empty()) bytes = name;
   constexpr std::u16string_view kFrom0x80 =
       u"\u20AC\u0081\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152\u008D\u017D"
       u"\u008F\u0090\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122\u0161\u203A\u0153\u009D"
@@ -40,10 +43,11 @@ bool respell_ink(ps_object& ink) {
 }
 
 ps_object* ink_lookup(const ps_object& dict, std::string_view ink) {
-  ps_object* found = dict_lookup(dict, ink);
+  if (ps_object* found = dict_lookup(dict, ink)) return found;
+  const std::string text = ink_name_text(ink);
+  ps_object* found = dict_lookup(dict, text);
   auto is_ascii = [](char byte) { return static_cast<uint8_t>(byte) < 0x80; };
   if (found || std::ranges::all_of(ink, is_ascii)) return found;
-  const std::string text = ink_name_text(ink);
   dict_each(dict, [&](const ps_object& key, ps_object& value) {
     if (key.is(PsType::name) && ink_name_text(key) == text) found = &value;
     return !found;

@@ -8,7 +8,8 @@ namespace rip {
 
 struct ps_object;
 
-// What is no text in the system's code page is taken for Latin-1, as Windows has it.
+// What is no text in the system's code page is taken for Latin-1, as Windows has it. Blanks around
+// a name are a slip of whoever has typed or pasted it, in a job or in a setup.
 std::string ink_name_text(std::string_view bytes);
 // Of a name or a string.
 std::string ink_name_text(const ps_object& object);

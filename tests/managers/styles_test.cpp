@@ -147,7 +147,7 @@ TEST_F(Styles, ListsSayWhichInksComeOut) {
       // One bit, and room for spot inks.
       {"CMYK",
        "Composite (Halftone, Band)",
-       {"Spot Color 1>Gold"},
+       {"Spot Color 1> Gold ", "Gold=Yes"},
        "1 0 0 1 setcmykcolor clippath fill true setoverprint "
        "[/Separation /Gold /DeviceGray { }] setcolorspace 1 setcolor ",
        "Composite 255 0 0 255 255"},

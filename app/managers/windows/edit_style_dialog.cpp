@@ -12,6 +12,7 @@
 #include "app/managers/windows/shown_unit.h"
 #include "app/managers/windows/style_dialogs.h"
 #include "app/shell/preferences.h"
+#include "framework/blanks.h"
 #include "framework/gui/lists.h"
 
 namespace rip {
@@ -174,6 +175,7 @@ void EditStyleDialog::bind_selected_row() {
   for (const char* item : {"name", "print", "ink", "angle"}) {
     if (!form_.find(item)) continue;
     form_.on_change(item, [this] {
+      row_.name = without_blanks_around(row_.name);  // no ink has any, and nobody would see them
       style_.colorants[size_t(FxListSelectedRow(rows_))] = row_;
       FxControlListChanged(rows_);
     });
