@@ -8,22 +8,27 @@
 namespace rip {
 namespace {
 
-constexpr std::string_view kReset = "\033E", kControl = "@PJL", kDigits = "0123456789";
+constexpr std::string_view kReset = "\033E", kControl = "@PJL";
 constexpr std::string_view kPortControl = "\033\1@EJL";  // of ink printers, in lines too
 
 struct FirstBytes {
-  std::string_view text;
+  std::string_view text;  // '#' stands for a digit
   std::string_view next;  // one of these is behind it, if there are any
   std::string_view language;
 };
 
 // Not every program resets the printer first. Letters choose their paper before they draw, so who
-// begins with HP-GL has a plot. Where PCL has a digit or small letter, ESC/P has control codes and
-// other letters.
+// begins with HP-GL has a plot. No PostScript begins with these words of it. Where PCL has a digit
+// or small letter, ESC/P has control codes and other letters.
 constexpr FirstBytes kFirstBytes[] = {
     {"%!", "", language::kPostScript},
     {"\1M", "", language::kPostScript},  // in tagged binary form
     {"IN;", "", language::kHpgl},
+    {";IN;", "", language::kHpgl},
+    {"INSP#", "", language::kHpgl},
+    {"IN SP#", "", language::kHpgl},
+    {"SP#;", "", language::kHpgl},
+    {"PU;", "", language::kHpgl},
     {"DF;", "", language::kHpgl},
     {"BP", ";0123456789", language::kHpgl},
     {"\033.", "", language::kHpgl},
@@ -34,9 +39,9 @@ constexpr FirstBytes kFirstBytes[] = {
     {"\033E\033%0B", "", language::kHpgl},
     {"\033E\033%1B", "", language::kHpgl},
     {kReset, "", language::kPcl},
-    {"\033%", kDigits, language::kPcl},
-    {"\033(", kDigits, language::kPcl},
-    {"\033(s", kDigits, language::kPcl},
+    {"\033%#", "", language::kPcl},
+    {"\033(#", "", language::kPcl},
+    {"\033(s#", "", language::kPcl},
     {"\033&", "adfklpsu", language::kPcl},
     {"\033*", "bcoprtv", language::kPcl},
     {"\033", "", language::kEscp},
@@ -52,9 +57,17 @@ constexpr FirstBytes kFirstBytes[] = {
     {"\x1F\x8B\x08", "", language::kNone},
 };
 
+bool begins_with(std::string_view bytes, std::string_view text) {
+  const auto fits = [](char byte, char wanted) {
+    return wanted == '#' ? byte >= '0' && byte <= '9' : byte == wanted;
+  };
+  return bytes.size() >= text.size() &&
+         std::ranges::equal(bytes.substr(0, text.size()), text, fits);
+}
+
 std::string_view language_of(std::string_view bytes) {
   for (const FirstBytes& first : kFirstBytes) {
-    if (!bytes.starts_with(first.text)) continue;
+    if (!begins_with(bytes, first.text)) continue;
     const std::string_view rest = bytes.substr(first.text.size());
     if (first.next.empty() || (!rest.empty() && first.next.find(rest[0]) != rest.npos))
       return first.language;
