@@ -1,4 +1,4 @@
-// Names without the white space around them, which comes along with what is pasted.
+// Text without the white space around it. Names get some along with what is pasted.
 #pragma once
 
 #include <algorithm>

@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "framework/blanks.h"
 #include "framework/control.h"
 #include "framework/format.h"
 #include "framework/paths.h"
@@ -77,11 +78,6 @@ std::optional<std::string> template_key(std::string_view text) {
   return key;
 }
 
-std::string_view trimmed(std::string_view line) {
-  size_t start = std::min(line.find_first_not_of(" \t"), line.size());
-  return line.substr(start, line.find_last_not_of(" \t") + 1 - start);
-}
-
 // ---- Reading a file ----
 
 // The lines of a file without its comments.
@@ -93,7 +89,7 @@ bool read_lines(fwError& error, const std::string& path, Lines& lines) {
   std::string line;
   while (reader.read_line(error, line)) {
     if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
-    if (!trimmed(line).starts_with(';')) lines.push_back(line);
+    if (!without_blanks_around(line).starts_with(';')) lines.push_back(line);
   }
   return !error;
 }
@@ -101,8 +97,9 @@ bool read_lines(fwError& error, const std::string& path, Lines& lines) {
 // The first line of a section, or the end.
 Lines::const_iterator find_section(const Lines& lines, const char* name) {
   std::string heading = FwFormat(FormatMode::plain, "[%s]", name);
-  auto found = std::find_if(lines.begin(), lines.end(),
-                            [&](const std::string& line) { return trimmed(line) == heading; });
+  auto found = std::find_if(lines.begin(), lines.end(), [&](const std::string& line) {
+    return without_blanks_around(line) == heading;
+  });
   return found == lines.end() ? found : found + 1;
 }
 
@@ -123,8 +120,8 @@ bool read_header(fwError& error, const Lines& lines, MessageFile& file) {
     return FwErrorSet(error, fwErrorOperationFailed);
   }
   auto line = find_section(lines, "Header");
-  for (; line != lines.end() && trimmed(*line) != "end"; ++line) {
-    std::string text(trimmed(*line));
+  for (; line != lines.end() && without_blanks_around(*line) != "end"; ++line) {
+    std::string text(without_blanks_around(*line));
     size_t equals = text.find('=');
     if (equals == 0 || equals == std::string::npos) {
       if (text.empty()) continue;

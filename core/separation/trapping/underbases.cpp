@@ -1,4 +1,5 @@
-// An underbase is a plain fill that nothing else of its ink comes near.
+// An underbase is a plain fill that no artwork with its ink comes near, or whatever is painted in
+// such inks alone.
 #include "core/separation/trapping/underbases.h"
 
 #include <algorithm>
