@@ -25,6 +25,7 @@ struct image_dl_record {
   // For recombination. The stamp of an image counts its plates, that of a mask is a checksum.
   dl_member_list on_page;  // the same image as a composite page has it, until there is none
   uint32_t stamp = 0;
+  Flatness one_tint = Flatness::unknown;  // whether each plate has the same one all over
   edge_list* outline = nullptr;
 };
 static_assert(std::is_trivially_destructible_v<image_dl_record>);

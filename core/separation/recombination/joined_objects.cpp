@@ -34,12 +34,19 @@ ps_point corner_of(const dl_object& object, const pixel_box& bounds) {
   return {matrix.tx, matrix.ty};
 }
 
-// Some programs fill boxes with a picture of one sample.
+// Some programs fill boxes with a picture that has one tint all over, whichever way up.
 bool is_fill(const dl_object& object) {
   if (object.kind != DlKind::image)
     return object.kind == DlKind::rect || object.kind == DlKind::fill;
-  const image_dl_record& record = *static_cast<const dl_image&>(object).record;
-  return !record.mask && record.geometry.width == 1 && record.geometry.height == 1;
+  image_dl_record& record = *static_cast<const dl_image&>(object).record;
+  if (record.mask) return false;
+  if (record.one_tint == Flatness::unknown) {
+    const bool flat = std::ranges::all_of(record.expander.all(), [&](const auto& channel) {
+      return image_expander_only_level(record, channel).has_value();
+    });
+    record.one_tint = flat ? Flatness::flat : Flatness::not_flat;
+  }
+  return record.one_tint == Flatness::flat;
 }
 
 // That has all of its clip or box. Another plate may show one tint there.
@@ -372,7 +379,9 @@ uint32_t JoinedObjects::end_of_unit(uint32_t place) const {
 
 // Of two that are as large, a picture or gradient is the one to be seen. Without patience left the
 // object stays below.
-uint32_t JoinedObjects::place_above_larger(const pixel_box& bounds, uint32_t from, uint32_t end) {
+uint32_t JoinedObjects::place_above_larger(const joined_object& added, const pixel_box& bounds,
+                                           uint32_t from, uint32_t end) {
+  const double size = pixels_of(added, bounds);
   uint32_t place = from;
   for (uint32_t at = from, next; at < end && --patience_ > 0; at = next) {
     next = end_of_unit(at);
@@ -383,8 +392,9 @@ uint32_t JoinedObjects::place_above_larger(const pixel_box& bounds, uint32_t fro
     if (!intersect(other, bounds, common)) continue;
     const bool captured = dl_object_is_captured(*held.object);
     if (captured && plates_of_color(*held.object->color) == black_plate_) break;
-    const bool plain = held.object->kind != DlKind::image && held.object->kind != DlKind::group;
-    if (pixels_of(held, other) + plain > pixels_in(bounds)) place = next;
+    const bool plain = is_fill(*held.object) ||
+                       (held.object->kind != DlKind::image && held.object->kind != DlKind::group);
+    if (pixels_of(held, other) + plain > size) place = next;
   }
   return place;
 }
@@ -402,7 +412,7 @@ void JoinedObjects::put_waiting_below(uint32_t end) {
     if (!dl_object_is_captured(*first->object)) {
       // What has colours of its own would cover those of all plates.
     } else if (!black_) {
-      place = place_above_larger(bounds, place, end);
+      place = place_above_larger(*first, bounds, place, end);
     } else {
       while (place < end && end_of_unit(place) <= end) place = end_of_unit(place);
     }
@@ -442,9 +452,9 @@ AddResult JoinedObjects::insert(const plate_mark& mark, uint32_t blend, bool par
 bool JoinedObjects::stands_for_next(uint32_t place, const plate_mark& mark) const {
   if (cursor_ == held_.size()) return false;
   const dl_object &fill = *held_[place].object, &next = *held_[cursor_].object;
-  return is_gradient(next) && dl_object_is_captured(next) &&
+  return dl_object_is_captured(next) &&
          !(plates_of_color(*fill.color) & plates_of_color(*next.color)) &&
-         recombine_areas_agree(mark_at(cursor_), mark, tolerance_);
+         recombine_areas_agree(mark_at(cursor_), mark, tolerance_) && is_gradient(next);
 }
 
 // What is in no blend yet becomes a member of `blend`.
@@ -459,7 +469,7 @@ AddResult JoinedObjects::add_at(Match match, const plate_mark& mark, uint32_t bl
   while (held_[first].partner) --first;
   put_waiting_below(first);
   cursor_ = end_of_partners(match.place);
-  if (is_fill(mark.object) && stands_for_next(first, mark)) cursor_ = end_of_unit(cursor_);
+  if (stands_for_next(first, mark) && is_fill(mark.object)) cursor_ = end_of_unit(cursor_);
   for (uint32_t place = first; place < cursor_; ++place) {
     if (!held_[place].blend) held_[place].blend = blend;
   }
@@ -579,10 +589,12 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
        (holds_blends_ && shape.known() && !find_blend(mark, record_of_fill(shape), whole)))) {
     return AddResult::no_memory;
   }
-  const bool gradient = is_gradient(*object);
-  if (whole == kNoPlace && dl_object_is_captured(*object) &&
+  // Whether a large picture is a gradient takes long to find out, so that is asked last.
+  const bool is_next = match.exact && match.place == cursor_;
+  const bool gradient = cursor_ < held_.size() && !is_next && is_gradient(*object);
+  if (whole == kNoPlace && dl_object_is_captured(*object) && cursor_ < held_.size() &&
       (gradient ? match.place != cursor_
-                : is_fill(*object) && !is_close_behind(match.place, cursor_))) {
+                : !is_close_behind(match.place, cursor_) && is_fill(*object))) {
     uint32_t area;
     if (!find_area(mark, gradient, area)) return AddResult::no_memory;
     const bool may_be_other = gradient && match.exact;  // however far that is

@@ -119,7 +119,8 @@ class JoinedObjects {
 
   void free_parted_blends();
   uint32_t end_of_unit(uint32_t place) const;
-  uint32_t place_above_larger(const pixel_box& bounds, uint32_t from, uint32_t end);
+  uint32_t place_above_larger(const joined_object& added, const pixel_box& bounds, uint32_t from,
+                              uint32_t end);
   void put_waiting_below(uint32_t end);
   bool dl_object_merge_screens(uint32_t first, uint32_t end, dl_object& object);
   AddResult insert(const plate_mark& mark, uint32_t blend, bool partner);

@@ -373,6 +373,7 @@ bool recombine_merge_objects(dl_object& held, dl_object& object) {
         !image_expander_merge_planes(from.expander, to.expander)) {
       return false;
     }
+    to.one_tint = Flatness::unknown;
   }
   return (held.kind != DlKind::group ||
           shading_group_merge_tables(static_cast<dl_group&>(held), as<dl_group>(object))) &&
