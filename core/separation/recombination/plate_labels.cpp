@@ -117,9 +117,10 @@ bool exceed_a_page(std::span<const std::string> inks) {
 }
 
 // Labels may tell a page's plates apart behind its number, as in "1C" and "1M". One under which an
-// ink comes again, as in "12/3" and "12/4", is that of a section, and a page is told by more parts.
-bool parts_tell_plates(std::span<const std::vector<std::string>> folios,
-                       std::span<const std::string> inks) {
+// ink comes again, as in "12/3" and "12/4", is that of a section, and a page is told by more parts:
+// by how many, or 0 where they tell no plates.
+size_t parts_that_tell_page(std::span<const std::vector<std::string>> folios,
+                            std::span<const std::string> inks) {
   for (size_t count = 1;; ++count) {
     const auto page_of = [&](Words folio) { return folio.first(std::min(folio.size(), count)); };
     std::set<std::string_view> inks_of_page;
@@ -134,7 +135,7 @@ bool parts_tell_plates(std::span<const std::vector<std::string>> folios,
       have_ink_again |= !inks_of_page.insert(inks[i]).second;
       have_more |= has_more;
     }
-    if (!have_ink_again || !have_more) return have_plates && !have_ink_again;
+    if (!have_ink_again || !have_more) return have_plates && !have_ink_again ? count : 0;
   }
 }
 
@@ -186,7 +187,8 @@ void PlateLabels::add(const DocumentPages& pages, std::string_view ink) {
   tell_plates_ |= ink.empty() || !seen_.emplace(label.folio, ink).second;
   last_ = std::move(label);
   inks_.emplace_back(ink);
-  settled_ = repeat_ || end_in_process_colors(inks_);
+  have_process_colors_ |= end_in_process_colors(inks_);
+  settled_ = repeat_ || (have_process_colors_ && parts.size() < 2);
 }
 
 void PlateLabels::note(const DocumentPages& pages, std::string_view ink) {
@@ -217,9 +219,10 @@ void PlateLabels::read_ahead() {
   if (!read_comments_ahead(take)) return;
   add_page();
   settled_ = true;
-  pages_have_one_ink_ = exceed_a_page(inks_) ||
-                        (count_no_plates_ && !tell_plates_ && !parts_tell_plates(folios_, inks_) &&
-                         !end_in_process_colors(inks_) && !take_turns(inks_));
+  parts_of_page_ = parts_that_tell_page(folios_, inks_);
+  pages_have_one_ink_ =
+      exceed_a_page(inks_) || (count_no_plates_ && !tell_plates_ && parts_of_page_ == 0 &&
+                               !have_process_colors_ && !take_turns(inks_));
 }
 
 std::optional<bool> PlateLabels::tell_next_page(const PlateLabel& last, const PlateLabel& next) {
@@ -228,7 +231,14 @@ std::optional<bool> PlateLabels::tell_next_page(const PlateLabel& last, const Pl
   repeat_ |= same;  // a figure that says no end may have hidden them from who read ahead
   settled_ |= same;
   if (!settled_) read_ahead();
-  return repeat_ || pages_have_one_ink_ ? std::optional(!same) : std::nullopt;
+  if (repeat_ || pages_have_one_ink_) return !same;
+  if (parts_of_page_ == 0) return {};
+  const auto page_of = [this](const PlateLabel& label) {
+    std::vector<std::string> parts = parts_of(label.folio);
+    parts.resize(std::min(parts.size(), parts_of_page_));
+    return parts;
+  };
+  return page_of(last) != page_of(next);
 }
 
 }  // namespace rip

@@ -43,7 +43,9 @@ class PlateLabels {
   bool repeat_ = false;           // on plates side by side
   bool count_no_plates_ = false;  // one isn't its plate's number
   bool tell_plates_ = false;      // apart, on one page
+  bool have_process_colors_ = false;  // in a row
   bool pages_have_one_ink_ = false;
+  size_t parts_of_page_ = 0;  // of a folio, where the others tell its plates apart
   PlateLabel last_;
   std::vector<std::string> inks_;
   std::vector<std::vector<std::string>> folios_;                     // in parts
