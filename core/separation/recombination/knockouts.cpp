@@ -83,6 +83,10 @@ pixel_box with_rim(const pixel_box& box) {
   return {box.x1 - kRim, box.y1 - kRim, box.x2 + kRim, box.y2 + kRim};
 }
 
+bool are_alike(const pixel_box& a, const pixel_box& b) {
+  return unite(with_rim(a), b) == with_rim(a) && unite(with_rim(b), a) == with_rim(b);
+}
+
 // Of most shadings nobody knows yet which pixels of their clip they have.
 bool fills_its_clip(const dl_object& object) {
   if (object.kind != DlKind::group) return true;
@@ -157,7 +161,7 @@ class Knockouts {
   const bool keeps_black_;
   const PageSquares squares_;
   std::vector<PlateObjects> painted_;  // by each plate
-  std::vector<PlateSet> white_;        // of each object so far
+  std::vector<PlateSet> own_, white_;  // of each object so far, without what it has taken
   std::map<Fill, std::vector<uint32_t>> takers_;
   int64_t patience_ = 1 << 26;  // for going through them
 };
@@ -217,7 +221,8 @@ bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const {
 }
 
 // The plates that have nothing there but white, of one fill. Not that of a ground whose own ink is
-// to be seen below the object, as a shadow leaves it: its white would hide traps.
+// to be seen below the object, as a shadow leaves it: its white would hide traps. But white of a
+// picture's very size is its own, though an underbase may have been taken for the same fill.
 bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
   const pixel_box &bounds = objects_[at].bounds, squares = squares_.under(bounds);
   std::vector<Fill> fills;
@@ -240,8 +245,10 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
   }
   const PlateSet hidden = shown | white;
   for (const Fill& fill : fills) {
-    const PlateSet plates = plates_of(*objects_[fill.first].object);
-    if (plates & ~white_[fill.first] & ~hidden) {
+    const PlateSet plates = own_[fill.first];
+    const bool is_made_for_it =
+        !is_plain_fill(*objects_[at].object) && are_alike(objects_[fill.first].bounds, bounds);
+    if ((plates & ~white_[fill.first] & ~hidden) && !is_made_for_it) {
       white &= ~(PlateSet{1} << fill.second);
     } else if (!(plates & shown)) {  // white on the picture's own plates is there to be seen
       takers_[fill].push_back(at);
@@ -313,14 +320,15 @@ bool Knockouts::run() {
     PlateSet shown = 0;
     for (uint32_t at = first; at < end; ++at) {
       const dl_object& object = *objects_[at].object;
+      own_.push_back(plates_of(object));
       const bool may_go = object.kind != DlKind::image || end - first == 1;
       white_.push_back(may_go ? white_plates(object) : 0);
-      shown |= plates_of(object) & ~white_[at];
+      shown |= own_[at] & ~white_[at];
       note(at, white_[at]);
     }
     for (uint32_t at = first; at < end; ++at) {
       dl_object& object = *objects_[at].object;
-      const PlateSet own = plates_of(object);
+      const PlateSet own = own_[at];
       PlateSet white = 0;
       if (poll_due() && !poll()) return false;
       if (takes_white(at) && !find_white(at, shown | own, white)) return false;

@@ -185,7 +185,7 @@ uint32_t TrapObjects::hash_of(const KnownColour& known) {
 }
 
 bool TrapObjects::find_colour(trap_object& object) {
-  if (object.is_varied() && !object.is_inert()) return true;
+  if (object.is_varied() && !object.is_inert() && object.underbase != kAllInks) return true;
   const KnownColour wanted = {object.first(), object.underbase, object.solid_below,
                               colours_.size() + 1, nullptr};
   KnownColour* known = known_colours_.find(hash_of(wanted), [&](const KnownColour& one) {
@@ -212,8 +212,8 @@ bool TrapObjects::add_colour(const KnownColour& known) {
   } else {
     colour.overprints = tints_of_object(object, inks_, colour.tints);
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (has_ink(underbase, i)) colour.tints[i] = SpreadColor::kAbsent;
       if (has_ink(solid_below, i)) colour.tints[i] = 1;
+      if (has_ink(underbase, i)) colour.tints[i] = SpreadColor::kAbsent;
     }
     colour.overprints &= std::ranges::count(colour.tints, SpreadColor::kAbsent) > 0;
   }

@@ -131,26 +131,57 @@ class Underbases {
     bases_on_.resize(objects_.size());
     leave_out_transparent();
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (!inks_[i].process && !inks_[i].is_transparent()) find(i);
+      if (inks_[i].process || inks_[i].is_transparent()) continue;
+      if (lies_below_all(i)) {
+        leave_out(InkSet{1} << i);
+      } else {
+        find(i);
+      }
     }
     for (size_t i = 0; i < inks_.size(); ++i) {
       for (size_t base : uses_[i].bases) {
-        if ((patience_ -= std::ssize(objects_)) < 0) return true;
+        if ((patience_ -= std::ssize(objects_)) < 0) return !failed_;
         if (!mark(base, i, uses_[i].others)) return false;
       }
     }
-    return true;
+    return !failed_;
   }
 
  private:
   // Their plates have been kept apart from the others.
   void leave_out_transparent() {
-    const InkSet transparent =
-        inks_that(inks_.size(), [&](size_t i) { return inks_[i].is_transparent(); });
-    for (size_t at = 0; transparent && at < objects_.size(); ++at) {
-      const bool is_varnish = touched_[at] && !(touched_[at] & ~transparent);
-      objects_[at].underbase |= is_varnish ? kAllInks : transparent;
+    leave_out(inks_that(inks_.size(), [&](size_t i) { return inks_[i].is_transparent(); }));
+  }
+
+  void leave_out(InkSet inks) {
+    for (size_t at = 0; inks && at < objects_.size(); ++at) {
+      const bool is_layer = touched_[at] && (!(touched_[at] & ~inks) || is_layer_of(at, inks));
+      objects_[at].underbase |= is_layer ? kAllInks : inks;
+      bases_on_[at] |= inks;
     }
+  }
+
+  // Whether it has no others.
+  bool is_layer_of(size_t at, InkSet inks) {
+    if (objects_[at].is_varied()) return false;
+    const InkSet present = present_in(at);
+    return present && !(present & ~inks) && is_own_layer(at);
+  }
+
+  // As white for clear film does, which is solid wherever there is any. Artwork in white takes away
+  // what lies below it, or leaves holes in the white.
+  bool lies_below_all(size_t ink) {
+    constexpr float kLight = .1f;
+    const InkSet white = InkSet{1} << ink;
+    bool has_any = false;
+    for (size_t at = 0; at < objects_.size() && inks_[ink].density_of(1) <= kLight; ++at) {
+      if (!(touched_[at] & white)) continue;
+      if (objects_[at].is_varied() || (present_in(at) == white && !is_own_layer(at))) return false;
+      tints_of_object(objects_[at].first(), inks_, tints_);
+      if (tints_[ink] < 1) return false;
+      has_any = true;
+    }
+    return has_any;
   }
 
   bool is_solid(const trap_object& object, size_t ink) {
@@ -220,8 +251,9 @@ class Underbases {
   // Whether it is painted in inks like white and varnish alone, and takes none away.
   bool is_own_layer(size_t user) {
     if (objects_[user].is_varied()) return false;
-    const InkSet present = present_in(user), extra = touched_[user] & ~process_;
-    return (present == 0 || present == extra) && is_alone(user, touched_[user] & process_);
+    const InkSet present = present_in(user);
+    return !(present & process_) &&
+           is_alone(user, touched_[user] & (present ? ~present : process_));
   }
 
   bool is_black(size_t user) {
@@ -238,10 +270,25 @@ class Underbases {
   bool is_alone(size_t user, InkSet others) {
     if (!others) return true;
     if (has_any(user, others) || (patience_ -= std::ssize(objects_)) < 0) return false;
-    for (size_t at = 0; at < user; ++at) {
-      if (meet(objects_[at].box, objects_[user].box) && has_any(at, others)) return false;
+    const pixel_box& box = objects_[user].box;
+    for (size_t at = user + 1; others && at < objects_.size(); ++at) {
+      if ((touched_[at] & others) && covers(objects_[at], box)) others &= ~touched_[at];
+    }
+    for (size_t at = user; others && at-- > 0;) {
+      if (!(touched_[at] & others) || !meet(objects_[at].box, box)) continue;
+      if (has_any(at, others)) return false;
+      if (covers(objects_[at], box)) others &= ~touched_[at];
     }
     return true;
+  }
+
+  // Nothing below the object shows in the box.
+  bool covers(const trap_object& object, const pixel_box& box) {
+    if (object.pieces.size() > 1 || unite(object.box, box) != object.box || failed_) return false;
+    patience_ -= 64 * int64_t(box.y2 - box.y1 + 1);
+    Label label(patience_);
+    failed_ = patience_ >= 0 && !label.make(object.first(), box);
+    return patience_ >= 0 && !failed_ && label.contains(box);
   }
 
   // Whether users of the ink other than this one lie by an object.
@@ -291,6 +338,7 @@ class Underbases {
   std::vector<InkSet> bases_on_;
   std::vector<float> tints_;
   int64_t patience_ = 1 << 27;  // for comparing boxes
+  bool failed_ = false;         // after VMerror
 };
 
 }  // namespace
