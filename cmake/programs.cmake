@@ -1,6 +1,5 @@
 # The programs, with their Messages beside them, and their installation: PREFIX/bin gets all that
-# they need. What is installed is changed by nobody, but for the files that are listed below: they
-# stay when a newer version is installed.
+# they need.
 set(CMAKE_INSTALL_DEFAULT_COMPONENT_NAME rip)  # without the tools
 set(messages ${CMAKE_SOURCE_DIR}/resources/Messages)
 add_custom_target(messages
@@ -32,14 +31,6 @@ if(TARGET rip_shell_windows)
 endif()
 
 install(DIRECTORY ${messages} DESTINATION bin)
-install(DIRECTORY ${DATA_FOLDER}/ DESTINATION bin/DV
-        PATTERN "FILEMAP.*" EXCLUDE PATTERN "RoamColorInfo" EXCLUDE PATTERN "SelLang" EXCLUDE)
-install(CODE "
-  set(installed \"\${CMAKE_INSTALL_PREFIX}/bin/DV\")
-  foreach(file FILEMAP.DAT FILEMAP.PS Config/RoamColorInfo Config/SelLang)
-    if(NOT EXISTS \"\$ENV{DESTDIR}\${installed}/\${file}\")
-      get_filename_component(folder \"\${installed}/\${file}\" DIRECTORY)
-      file(INSTALL \"${DATA_FOLDER}/\${file}\" DESTINATION \"\${folder}\")
-    endif()
-  endforeach()")
+install(CODE "set(DATA_FOLDER \"${DATA_FOLDER}\")")
+install(SCRIPT ${CMAKE_SOURCE_DIR}/cmake/install_data_folder.cmake)
 set(CMAKE_INSTALL_DEFAULT_COMPONENT_NAME Unspecified)
