@@ -297,6 +297,25 @@ TEST_F(Trapping, WhatAnOverprintingGroundHidesHasNoTraps) {
   }
 }
 
+// As on joined plates, where a picture may leave the ink of one of them.
+TEST_F(Trapping, WhatIsHiddenHasNoTrapsThoughOtherInksShowThroughWhatHidesIt) {
+  const std::string inks = "[ /DeviceN [ /Cyan /Black ] /DeviceCMYK { 0 0 3 2 roll } ] ",
+                    hidden = "true setoverprint /Cyan spot 2 9 bar ";
+  for (const std::string& cover :
+       {inks + "setcolorspace gsave 20 32 scale " +
+            image_dict(2, 1, 8, "/Decode [0 1 0 1] /DataSource <00330066>") + "image grestore ",
+        inks + "setcolorspace 0 .3 setcolor 0 19 bar ",
+        "<< /ShadingType 2 /Coords [0 0 20 0] /ColorSpace " + inks +
+            "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0 .3] /C1 [0 .6] >> >> "
+            "shfill "}) {
+    for (const std::string upper : {"K 6 13 bar", "6 13 picture"}) {
+      const std::string rest = "true setoverprint " + cover + "false setoverprint " + upper;
+      EXPECT_EQ(row("<< >> all M 0 19 bar " + hidden + rest), row("<< >> all M 0 19 bar " + rest))
+          << rest;
+    }
+  }
+}
+
 // Letters on a panel that replaces one ink of its ground: none of the rest of that comes back.
 TEST_F(Trapping, TrapsHaveNoMoreOfAnInkThanShowsThroughAPanel) {
   const std::string flat = ".6 .5 .4 0 ink 0 19 bar ",

@@ -1,6 +1,7 @@
 // Describing a zone's objects to the plug-in.
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "core/geometry/vectors.h"
 #include "core/graphics/page_frame.h"
@@ -48,10 +49,24 @@ class Transfer {
            clip_to(area) && name(erase) && fill_box(area, 0) && end_own_clips();
   }
 
+  // Of objects in rising order.
+  bool find_veils(std::span<const uint32_t> objects) {
+    return std::ranges::all_of(objects, [this](uint32_t number) {
+      const trap_object& object = *run_.objects.object(number);
+      const trap_colour* colour = run_.objects.colour(object.colour);
+      bool veil;
+      if (!is_veil(object, veil)) return false;
+      if (veil) veils_.push_back(number);
+      if (veil || (colour && colour->overprints)) add_cover(object);
+      return trapping_goes_on();
+    });
+  }
+
   bool object(trap_object& object) {
-    bool veil;
-    if (!is_veil(object, veil)) return false;
-    if (veil) return true;
+    if (std::ranges::binary_search(veils_, run_.objects.number_of(object))) return true;
+    bool hidden;
+    if (!is_hidden(object, hidden)) return false;
+    if (hidden) return true;
     bool is_fine;
     if (!trap_fine_stencil(run_, object, is_fine)) return false;
     if (is_fine) return true;
@@ -89,6 +104,11 @@ class Transfer {
   }
 
  private:
+  struct Cover {
+    TrapObject number;
+    InkSet kept;  // below it
+  };
+
   static int32_t whole(double v) { return integer_from_double<int32_t>(std::round(v)); }
 
   bool name(const trap_object& object) {
@@ -186,6 +206,45 @@ class Transfer {
     pixel_box both;
     return object.pieces.size() == 1 && first.kind == DlKind::rect && !object.is_varied() &&
            !first.state->clip->shapes() && intersect(box, object.box, both) && both == box;
+  }
+
+  // What leaves some inks below it may still hide all of an object in others. The plug-in would
+  // have that show, and make traps between it and what lies above both.
+  void add_cover(const trap_object& object) {
+    const dl_object& first = object.first();
+    const std::vector<trap_ink>& inks = run_.objects.inks();
+    if (first.trap_role != TrapRole::shape || first.state->pattern || inks.size() > 64) return;
+    const dl_object& sample = sample_of(first);
+    covers_.push_back({run_.objects.number_of(object), inks_that(inks.size(), [&](size_t i) {
+                         return keeps_ink_below(sample, inks[i]);
+                       })});
+  }
+
+  bool is_hidden(const trap_object& object, bool& hidden) {
+    hidden = false;
+    if (covers_.empty()) return true;
+    const InkSet touched = inks_touched(object.first(), run_.objects.inks());
+    const TrapObject own = run_.objects.number_of(object);
+    for (size_t i = covers_.size(); i-- > 0 && covers_[i].number > own && !hidden;) {
+      if (--patience_ < 0) break;
+      if (touched & covers_[i].kept) continue;
+      const trap_object& cover = *run_.objects.object(covers_[i].number);
+      if (unite(cover.box, object.box) == cover.box &&
+          !has_all_pixels(cover.first(), object.box, hidden)) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  bool has_all_pixels(const dl_object& object, const pixel_box& box, bool& has_all) {
+    constexpr int64_t kPainting = 1 << 10;  // costs as much as so many looks
+    patience_ -= kPainting + 16 * (int64_t(box.y2) - box.y1);
+    double missing = pixels_in(box);
+    const auto take = [&](int32_t, int32_t x1, int32_t x2) { missing -= x2 - x1 + 1; };
+    if (!for_runs_of_object(object, box, take)) return false;
+    has_all = missing == 0;
+    return true;
   }
 
   // Hatching leaves gaps between its lines, in which no trap has anything to run under.
@@ -302,6 +361,9 @@ class Transfer {
   GrowingArray<const dl_clip_element*, 16> open_;  // the oldest first
   int own_clips_ = 0;                              // above those
   Outline outline_;
+  std::vector<uint32_t> veils_;  // in rising order, as covers
+  std::vector<Cover> covers_;
+  int64_t patience_ = 1 << 26;  // for looking below them
   const dl_pattern* last_pattern_ = nullptr;
   bool last_has_gaps_ = false;
 };
@@ -322,6 +384,7 @@ bool transfer_zone(zone_run& run, std::span<const uint32_t> objects,
                    std::span<const zone_area> newer) {
   if (!find_black_crowd(run, objects)) return false;
   Transfer transfer(run);
+  if (!transfer.find_veils(objects)) return false;
   for (uint32_t number : objects) {
     trap_object& object = *run.objects.object(number);
     const bool sent =
