@@ -92,9 +92,10 @@ class InksBelow {
     return covers(lower, joined) ? &lower : nullptr;
   }
 
-  // In one tint.
+  // In one tint. Where pixels can tell what lies below a line's rim, they have to.
   bool covers(const joined_object& lower, const joined_object& upper) const {
     const DlKind kind = lower.object->kind;
+    if (task_ == Task::look && unite(lower.bounds, upper.bounds) != lower.bounds) return false;
     return (kind == DlKind::rect || kind == DlKind::fill) && is_flat(lower) &&
            recombine_area_covers(mark_of(lower), mark_of(upper), joined_.tolerance());
   }
