@@ -315,6 +315,55 @@ TEST_F(Colour, CurvesOfThePressAndOfTonesReachThePlates) {
   });
 }
 
+// Such choices as no window offers are written by hand: the press's colours for a proof, a device's
+// for plates.
+TEST_F(Colour, OkInThePageSetupWindowKeepsWhatPrints) {
+  const std::string gains = "/ActualDotGainGroup (Default) /ActualDotGain (Gains)";
+  struct Case {
+    const char *name, *color_setup;
+    std::string keys;
+  };
+  const Case cases[] = {
+      {"Proof", "Of Press",
+       "/CSSID 4 /RequiresUCRTrap true /TCMSSetup (Of Press) /TCMSDevice (Press)"},
+      {"Plates", "Of TIFF", "/TCMSSetup (Of TIFF) /TCMSDevice (TIFF)"},
+      {"Plates", "Of Press",
+       "/TCMSSetup (Of Press) /TCMSDevice (Press) /IntendedDotGainGroup (Default) "
+       "/IntendedDotGain (Gains)"},
+      {"Proof", "(None)", "/CSSID 4 /RequiresUCRTrap true " + gains},
+      {"Proof", "(None)", "/RequiresUCRTrap true /OverprintBlack true"},
+  };
+  work([&] {
+    for (const std::string owner : {"Press", "TIFF"}) {
+      const std::string folder = "Config/Devices/DevTCMS/" + owner;
+      fs::create_directories(server_.dv / folder);
+      server_.dv.write(folder + "/DeviceCMYK",
+                       "/TCMS [ << /Type (ICC) /SetupName (Of " + owner + R"()
+      /SetPageToSourceWhite false /ColorAdjustments (Type B) /Emulating (\(None\))
+      /InterpretCMYKImage (\(None\)) /InterpretCMYKOther (\(None\)) /InterpretRGB (\(None\))
+      /Lighting (Graphic Arts D50) /Profile (Offset) /Picture () /Logo () /Vignette ()
+      /NamedColor () /Other () /PreserveBlack true /OverrideColorManagement true >> ])");
+    }
+    op->run(OpenCalibrationManager);
+    follow({"device=Printing Press", "space=CMYK", "new", "clear"});
+    op->type("name", "Gains");
+    op->enter("patch1", "100");
+    op->enter("patch21", "0");
+    follow({"extrapolate", "ok", "yes", "ok"});
+    for (const Case& one : cases) {
+      const std::string file = "Config/Page Setups/" + std::string(one.name);
+      const std::string before = Server::changed(
+          server_.dv.read("Config/Factory Settings/Page Setups/" + std::string(one.name)),
+          one.keys);
+      server_.dv.write(file, before);
+      open_page_setup(one.name);
+      EXPECT_EQ(op->text("color"), one.color_setup);
+      follow({"ok", "ok"});
+      EXPECT_EQ(server_.dv.read(file), before) << one.keys;
+    }
+  });
+}
+
 TEST_F(Colour, ADeviceLinkNeedsNoOutputProfile) {
   shell(server_.dv, "linkicc -r2.1 -t0 -n17 -o Link.icc " + kSrgb + " " + kPress);
   work([&] {

@@ -72,6 +72,8 @@ void take_last_choices(PageSetup& setup, const DeviceUserPrefs& prefs) {
 
 PageSetupEdit::PageSetupEdit(const PageSetup& original, DeviceUserPrefsList last_choices)
     : setup(original), original_(original), last_choices_(std::move(last_choices)) {
+  const ConfigName& owner = original.color_setup_device;
+  color_setup_owner_ = owner.empty() || owner == kNoName ? original.device : owner;
   enter_device(false);
 }
 
@@ -132,6 +134,7 @@ void PageSetupEdit::choose_device(std::string_view device) {
   remember_choices();
   setup.device = device;
   take_last_choices(setup, GetDeviceUserPrefs(device, last_choices_));
+  color_setup_owner_.clear();
   enter_device(true);
 }
 
@@ -160,17 +163,16 @@ void PageSetupEdit::choose_optimization(int choice) {
 // ---------------------------------------------------------------- the style
 
 void PageSetupEdit::choose_style(int32_t id) {
-  if (id != setup.style) setup.frequency_index = 0;
+  if (id != setup.style) {
+    setup.frequency_index = 0;
+    color_setup_owner_.clear();
+  }
   style_ = LoadSeparationStyle(setup.device, id);
   const SeparationsDevice* entry = GetSeparationsDevice(setup.device);
   styles_ = entry ? entry->styles : std::vector<StyleSummary>();
   setup.style = style_ ? id : -1;
   takes_press_ = style_ && takes_press_calibration(setup.device.text(), style_->summary);
-  color_setups_ = LoadColorSetups(color_setup_owner(), color_space());
-  auto is_chosen = [&](const ColorSetup& one) { return one.name == setup.color_setup; };
-  if (!setup.color_setup.empty() && std::ranges::none_of(color_setups_, is_chosen)) {
-    setup.color_setup = kNoName;
-  }
+  list_color_setups();
   list_curves();
   for (CurveKind kind : kCurveKinds) {
     const int row = chosen_curve(kind);
@@ -178,12 +180,25 @@ void PageSetupEdit::choose_style(int32_t id) {
   }
 }
 
+bool PageSetupEdit::has_stored_style() const {
+  return setup.device == original_.device && setup.style == original_.style;
+}
+
 std::string PageSetupEdit::color_space() const {
   return style_ ? style_->summary.calibration_family.text() : "";
 }
 
-std::string PageSetupEdit::color_setup_owner() const {
-  return takes_press_ ? kPressDevice : setup.device.text();
+// A page setup written by hand may have one of the press for a composite style, or a device's for
+// plates. It prints with that, and goes on with the same owner until it gets another style.
+void PageSetupEdit::list_color_setups() {
+  auto has_chosen = [&](const std::string& owner) {
+    color_setup_owner_ = owner;
+    color_setups_ = LoadColorSetups(owner, color_space());
+    return std::ranges::count(color_setups_, setup.color_setup, &ColorSetup::name) > 0;
+  };
+  if (!color_setup_owner_.empty() && has_chosen(color_setup_owner_)) return;
+  const bool found = has_chosen(takes_press_ ? kPressDevice : setup.device.text());
+  if (!found && !setup.color_setup.empty()) setup.color_setup = kNoName;
 }
 
 std::string PageSetupEdit::color_profile() const {
@@ -199,6 +214,11 @@ std::string PageSetupEdit::color_profile() const {
 void PageSetupEdit::list_curves() {
   for (std::vector<CurveChoice>& choices : curves_) choices = {CurveChoice()};
   if (!style_) return;
+  list_usual_curves();
+  offer_stored_curves();
+}
+
+void PageSetupEdit::list_usual_curves() {
   auto& [of_device, tones, intended, actual] = curves_;
   const std::string device = setup.device.text(), space = color_space();
   if (!takes_press_) {
@@ -212,6 +232,28 @@ void PageSetupEdit::list_curves() {
   add_group(intended, {kPressDevice, space, kStandardCurvesGroup});
   add_group(intended, {kPressDevice, space});
   actual = intended;
+}
+
+// What a page setup was stored with prints, also where its style has no such choice.
+void PageSetupEdit::offer_stored_curves() {
+  if (!has_stored_style()) return;
+  for (const CurveKind kind : kCurveKinds) {
+    const bool is_gray = kind == CurveKind::device && original_.calibration_is_gray;
+    const CurveKeys& keys = kCurveKeys[int(kind)];
+    const CalibrationPlace place = {kind == CurveKind::device ? original_.device.text()
+                                    : kind == CurveKind::tone ? kCurvesDevice
+                                                              : kPressDevice,
+                                    is_gray ? kGray : color_space(),
+                                    keys.group ? (original_.*keys.group).text() : kDefaultGroup};
+    auto is_stored = [&](const CurveChoice& one) {
+      return one.group == place.group && one.name == original_.*keys.name && one.is_gray == is_gray;
+    };
+    std::vector<CurveChoice>& offered = curves_[int(kind)];
+    if (std::ranges::any_of(offered, is_stored)) continue;
+    std::vector<CurveChoice> group;
+    add_group(group, place, is_gray);
+    std::ranges::copy_if(group, std::back_inserter(offered), is_stored);
+  }
 }
 
 int PageSetupEdit::chosen_curve(CurveKind kind) const {
@@ -240,7 +282,8 @@ std::string PageSetupEdit::conflicts(CurveKind kind) const {
   const int row = chosen_curve(kind);
   if (row <= 0 || (kind == CurveKind::intended_press && !takes_intended_press())) return {};
   // The profile is that of whoever has the colour setup.
-  const CurveKind profiled = takes_press_ ? CurveKind::actual_press : CurveKind::device;
+  const bool is_of_press = color_setup_owner_ == kPressDevice;
+  const CurveKind profiled = is_of_press ? CurveKind::actual_press : CurveKind::device;
   return CalibrationConflicts(curves(kind)[row].set, result(), *style_,
                               kind == profiled ? color_profile() : "");
 }
@@ -251,22 +294,26 @@ PageSetup PageSetupEdit::result() const {
   PageSetup stored = setup;
   StoreEffects(effects, stored, config_);
   ComputeMargins(stored.layout, layout_context());
-  if (!takes_intended_press()) stored.intended_group = stored.intended_dot_gain = kNoName;
+  const bool is_as_stored = has_stored_style() && setup.color_setup == original_.color_setup &&
+                            setup.intended_dot_gain == original_.intended_dot_gain;
+  if (!takes_intended_press() && !is_as_stored) {
+    stored.intended_group = stored.intended_dot_gain = kNoName;
+  }
   if (stored.calibration_set == kNoName && stored.calibration_is_gray) {
     stored.calibration_group = kNoName;
     stored.calibration_is_gray = false;
   }
   if (stored.device == kPreviewDevice) stored.media_saving = false;
-  stored.requires_ucr_trap = color_space() == "DeviceCMYK";
+  stored.requires_ucr_trap =
+      color_space() == "DeviceCMYK" || (has_stored_style() && original_.requires_ucr_trap);
   // Who has stored another ruling than the resolution's own wants the same plates again.
-  if (stored.device == original_.device && stored.style == original_.style &&
-      std::ranges::equal(stored.resolution, original_.resolution)) {
+  if (has_stored_style() && std::ranges::equal(stored.resolution, original_.resolution)) {
     stored.frequency_index = original_.frequency_index;
   } else if (style_ && style_->summary.screened) {
     stored.frequency_index = ResolutionIndex(config_, setup.resolution).value_or(-1);
   }
   if (!stored.color_setup.empty()) {
-    stored.color_setup_device = stored.color_setup == kNoName ? kNoName : color_setup_owner();
+    stored.color_setup_device = stored.color_setup == kNoName ? kNoName : color_setup_owner_;
   }
   return stored;
 }

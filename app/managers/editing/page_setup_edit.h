@@ -50,7 +50,7 @@ class PageSetupEdit {
   // Its pages are plates, which get their colour setups and dot gain from the press.
   bool takes_press() const { return takes_press_; }
   std::string color_space() const;
-  std::string color_setup_owner() const;
+  const std::string& color_setup_owner() const { return color_setup_owner_; }
   const std::vector<ColorSetup>& color_setups() const { return color_setups_; }
   // The output profile of the chosen colour setup; empty when there is none.
   std::string color_profile() const;
@@ -74,6 +74,10 @@ class PageSetupEdit {
  private:
   void enter_device(bool is_other);
   void remember_choices();
+  bool has_stored_style() const;
+  void list_color_setups();
+  void list_usual_curves();
+  void offer_stored_curves();
 
   const PageSetup original_;
   DeviceUserPrefsList last_choices_;
@@ -81,6 +85,7 @@ class PageSetupEdit {
   bool has_exposure_ = false, takes_press_ = false;
   std::vector<StyleSummary> styles_;
   std::optional<SeparationStyle> style_;
+  std::string color_setup_owner_;  // empty when it is to follow from the style
   std::vector<ColorSetup> color_setups_;
   std::vector<CurveChoice> curves_[std::size(kCurveKinds)];
 };
