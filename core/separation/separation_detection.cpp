@@ -33,6 +33,7 @@ struct Marks {
 
 // Texts, since a restore may take the names away.
 std::string pending_name, page_name;
+int32_t name_depth = 0;  // of the document that has given it
 Marks marks;
 // What the screens stand for that the job has set on the page.
 struct SetScreens {
@@ -205,6 +206,14 @@ bool sepdetect_in_placed_picture() {
   if (!document_pages.is_in_document() && !runs_other_file()) return false;
   const ps_object* showpage = dict_stack_lookup(sys_name(sys::showpage));
   return showpage && !showpage->is(PsType::operator_);
+}
+
+// Not all who place a file take showpage from it, but a plate that has its name keeps it.
+void sepdetect_take_separation_name(std::string_view name) {
+  const int32_t depth = document_pages.depth() + runs_other_file();
+  if (sepdetect_in_placed_picture() || (!pending_name.empty() && depth > name_depth)) return;
+  name_depth = depth;
+  sepdetect_note_separation_name(name);
 }
 
 DetectionSuspended::DetectionSuspended() {

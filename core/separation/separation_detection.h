@@ -27,6 +27,8 @@ inline bool sepdetect_ink_changed = false;
 // ---- what the job does
 
 void sepdetect_note_separation_name(std::string_view name);
+// The same, unless it is that of a picture on the page.
+void sepdetect_take_separation_name(std::string_view name);
 // A colour that is not neutral.
 void sepdetect_note_setcolor();
 // Gray, under the current screen.

@@ -243,8 +243,7 @@ bool get_transfer_table(ps_object& value) {
 bool set_separation(const ps_object& value) {
   constexpr size_t kLongestName = 127;
   if (name_or_string_text(value).size() > kLongestName) return raise_error(PsError::limitcheck);
-  if (!sepdetect_in_placed_picture())
-    sepdetect_note_separation_name(plate_name_of(ink_name_text(value)));
+  sepdetect_take_separation_name(plate_name_of(ink_name_text(value)));
   return true;
 }
 

@@ -36,8 +36,9 @@ class DocumentPages {
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
-  // Whether the file's reader stands in a document inside it.
-  bool is_in_document() const { return open_documents_ > 0 || in_unnamed_figure_; }
+  // In how many documents inside it the file's reader stands.
+  int32_t depth() const { return open_documents_ + in_unnamed_figure_; }
+  bool is_in_document() const { return depth() > 0; }
 
   // Asked when the file has run to its end. That may put several pages on a sheet, and not say at
   // its end how many it has, or not say that at all: but no page ends in a document placed on it.

@@ -202,14 +202,17 @@ void PlateLabels::note(const DocumentPages& pages, std::string_view ink) {
 void PlateLabels::read_ahead() {
   DocumentPages page;
   std::string ink;
+  int32_t ink_depth = 0;  // a picture on a plate may have the name of another
   const auto add_page = [&] {
     if (page.begun() > 0 && !settled_) add(page, ink);
   };
   const auto take = [&](const DocumentPages& pages, std::string_view keyword,
                         std::string_view rest) {
     if (pages.document() != document_) return false;
-    if (keyword.starts_with("PlateColor"))
+    if (keyword.starts_with("PlateColor") && (ink.empty() || pages.depth() <= ink_depth)) {
       ink = plate_name_of(ink_name_text(without_parentheses(rest)));
+      ink_depth = pages.depth();
+    }
     if (pages.begun() == std::max(page.begun(), document_pages.begun())) return true;
     add_page();
     page = pages;
