@@ -280,12 +280,17 @@ void TiffDevice::guard(DeviceCall& call, Action action) {
   if (page_ && page_->output_result().failed()) last_output_ = page_->output_result();
 }
 
-// The program tries a page again that has failed for want of memory. Without threads it needs less.
+// The program tries a page again that has failed for want of memory. Without threads it needs less,
+// and so do the next ones, which would fail in the same way.
 void TiffDevice::choose_threads() {
+  constexpr int kPagesWithoutThreads = 100;
   const size_t cores = platform::usable_cores();
   if (std::exchange(out_of_memory_, false)) {
     legacy_.workshop.reset();
     legacy_.fetching.reset();
+    pages_without_threads_ = kPagesWithoutThreads;
+  } else if (pages_without_threads_ > 0) {
+    --pages_without_threads_;
   } else if (!legacy_.workshop && cores > 1) {
     legacy_.workshop.emplace(cores);
     legacy_.fetching.emplace(cores);

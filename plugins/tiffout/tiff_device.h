@@ -43,6 +43,7 @@ class TiffDevice : public OutputDevice {
   std::unique_ptr<TiffPage> page_;
   OutputResult last_output_;
   bool out_of_memory_ = false;  // the last page was
+  int pages_without_threads_ = 0;
 };
 
 }  // namespace rip::plugin::tiffout

@@ -354,7 +354,7 @@ TEST(TiffOut, BandsThatItHasNoMemoryToFetchAreBrought) {
   EXPECT_TRUE(print_tall(page, 8, 41, 99, &huge) == from_bands);
 }
 
-TEST(TiffOut, APageThatRanOutOfMemoryIsTriedAgainWithoutThreads) {
+TEST(TiffOut, PagesBehindOneThatRanOutOfMemoryNeedLess) {
   Page page(kColours[0]);
   make_tall(page, "CCITT Group 4", "Multiple strips");
   WholePage whole = {page};
@@ -369,6 +369,9 @@ TEST(TiffOut, APageThatRanOutOfMemoryIsTriedAgainWithoutThreads) {
   EXPECT_EQ(page.device->call_block.error, 0x3011);
   output.close(true);
   EXPECT_TRUE(print_tall(page, 8, 41, 99, &source) == from_bands);
+  ASSERT_EQ(output.open(page.header, kBand, 8), 0);
+  EXPECT_FALSE(output.offer(starved, kTall));
+  output.close(true);
 }
 
 TEST(TiffOut, AFetchedPageCanBeGivenUpAndTheDiskCanFill) {
