@@ -168,13 +168,14 @@ class Underbases {
     return present && !(present & ~inks) && is_own_layer(at);
   }
 
+  bool is_light(size_t ink) const { return inks_[ink].density_of(1) <= .1f; }
+
   // As white for clear film does, which is solid wherever there is any. Artwork in white takes away
   // what lies below it, or leaves holes in the white.
   bool lies_below_all(size_t ink) {
-    constexpr float kLight = .1f;
     const InkSet white = InkSet{1} << ink;
     bool has_any = false;
-    for (size_t at = 0; at < objects_.size() && inks_[ink].density_of(1) <= kLight; ++at) {
+    for (size_t at = 0; at < objects_.size() && is_light(ink); ++at) {
       if (!(touched_[at] & white)) continue;
       if (objects_[at].is_varied() || (present_in(at) == white && !is_own_layer(at))) return false;
       tints_of_object(objects_[at].first(), inks_, tints_);
@@ -206,7 +207,9 @@ class Underbases {
     const std::span mixed(users.begin(), layers.begin());
     auto& [bases, others] = uses_[ink];
     for (size_t user : mixed) {
-      const bool is_base = is_solid(objects_[user], ink) && !has_others_near(user, user, mixed);
+      const bool is_artwork = !is_light(ink) && present_in(user) == InkSet{1} << ink;
+      const bool is_base =
+          !is_artwork && is_solid(objects_[user], ink) && !has_others_near(user, user, mixed);
       (is_base ? bases : others).push_back(user);
     }
     const std::vector<size_t> artwork = others;
