@@ -139,6 +139,37 @@ size_t parts_that_tell_page(std::span<const std::vector<std::string>> folios,
   }
 }
 
+// Others count a page's plates first, as in "1/4" and "2/4". Pages may be counted
+// like that, too, but don't begin again.
+bool count_plates_first(std::span<const std::vector<std::string>> folios,
+                        std::span<const std::string> inks) {
+  std::set<std::string_view> inks_of_page;
+  bool have_plates = false, begin_again = false;
+  for (size_t i = 0; i < folios.size(); ++i) {
+    const Words folio = folios[i];
+    if (folio.size() < 2) return false;
+    if (folio[0] == "1") {
+      begin_again |= have_plates;
+      inks_of_page.clear();
+    } else if (folio[0] != std::to_string(inks_of_page.size() + 1) ||
+               !std::ranges::equal(folio.subspan(1), Words(folios[i - 1]).subspan(1))) {
+      return false;
+    }
+    if (!inks_of_page.insert(inks[i]).second) return false;
+    have_plates |= inks_of_page.size() > 1;
+  }
+  return begin_again;
+}
+
+// As in "1-1" and "2-1", where no page has a second plate. An ink that comes again shows that it
+// isn't the plates that are counted first.
+bool are_all_first_plates(std::span<const std::vector<std::string>> folios,
+                          std::span<const std::string> inks) {
+  return std::set(inks.begin(), inks.end()).size() < inks.size() &&
+         std::ranges::all_of(folios,
+                             [](Words folio) { return folio.size() > 1 && folio.back() == "1"; });
+}
+
 // Of two labels, without what both begin and end with.
 std::pair<Words, Words> differing_words(Words one, Words other) {
   const auto [begin, other_begin] = std::ranges::mismatch(one, other);
@@ -222,6 +253,9 @@ void PlateLabels::read_ahead() {
   if (!read_comments_ahead(take)) return;
   add_page();
   settled_ = true;
+  const bool are_first_plates = are_all_first_plates(folios_, inks_);
+  count_no_plates_ |= are_first_plates;
+  count_plates_first_ = !are_first_plates && count_plates_first(folios_, inks_);
   parts_of_page_ = parts_that_tell_page(folios_, inks_);
   pages_have_one_ink_ =
       exceed_a_page(inks_) || (count_no_plates_ && !tell_plates_ && parts_of_page_ == 0 &&
@@ -234,14 +268,14 @@ std::optional<bool> PlateLabels::tell_next_page(const PlateLabel& last, const Pl
   repeat_ |= same;  // a figure that says no end may have hidden them from who read ahead
   settled_ |= same;
   if (!settled_) read_ahead();
-  if (repeat_ || pages_have_one_ink_) return !same;
-  if (parts_of_page_ == 0) return {};
-  const auto page_of = [this](const PlateLabel& label) {
-    std::vector<std::string> parts = parts_of(label.folio);
-    parts.resize(std::min(parts.size(), parts_of_page_));
-    return parts;
-  };
-  return page_of(last) != page_of(next);
+  if (repeat_ || (pages_have_one_ink_ && !count_plates_first_)) return !same;
+  const std::vector<std::string> parts = parts_of(next.folio), last_parts = parts_of(last.folio);
+  if (count_plates_first_) return !parts.empty() && parts[0] == "1";
+  // "Cover-1" and "Cover-2" have no page's number.
+  const size_t count = parts_of_page_;
+  if (count == 0 || std::max(parts.size(), last_parts.size()) <= count) return {};
+  return std::min(parts.size(), last_parts.size()) <= count ||
+         !std::equal(parts.begin(), parts.begin() + ptrdiff_t(count), last_parts.begin());
 }
 
 }  // namespace rip

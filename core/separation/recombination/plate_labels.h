@@ -39,11 +39,12 @@ class PlateLabels {
   void read_ahead();
 
   int32_t document_ = 0;
-  bool settled_ = false;          // there is no more to read
-  bool repeat_ = false;           // on plates side by side
-  bool count_no_plates_ = false;  // one isn't its plate's number
-  bool tell_plates_ = false;      // apart, on one page
+  bool settled_ = false;              // there is no more to read
+  bool repeat_ = false;               // on plates side by side
+  bool count_no_plates_ = false;      // one isn't its plate's number
+  bool tell_plates_ = false;          // apart, on one page
   bool have_process_colors_ = false;  // in a row
+  bool count_plates_first_ = false;
   bool pages_have_one_ink_ = false;
   size_t parts_of_page_ = 0;  // of a folio, where the others tell its plates apart
   PlateLabel last_;
