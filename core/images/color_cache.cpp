@@ -16,16 +16,25 @@ namespace rip {
 namespace {
 
 constexpr uint64_t kUsed = uint64_t{1} << 63;
+constexpr size_t kMostBytes = size_t{4} << 20;  // a table that is larger doesn't grow
+
+size_t scattered(uint64_t low, uint64_t high) {
+  constexpr uint64_t kMix = 0x9e3779b97f4a7c15;
+  return (low ^ high * kMix) * kMix >> 40;
+}
 
 }  // namespace
 
 size_t KeptColors::place_of(Slot slot) const {
-  constexpr uint64_t kMix = 0x9e3779b97f4a7c15;
-  size_t place = ((slot.low ^ slot.high * kMix) * kMix >> 40) & (capacity_ - 1);
+  size_t place = scattered(slot.low, slot.high) & (capacity_ - 1);
   while (slots_[place].high && (slots_[place].low != slot.low || slots_[place].high != slot.high)) {
     place = (place + 1) & (capacity_ - 1);
   }
   return place;
+}
+
+size_t KeptColors::room() const {
+  return kMostBytes / 4 * 3 / (sizeof(Slot) + levels_ * sizeof(uint16_t));
 }
 
 const uint16_t* KeptColors::find(Key key) const {
@@ -48,7 +57,6 @@ void KeptColors::clear() {
 }
 
 bool KeptColors::grow() {
-  constexpr size_t kMostBytes = size_t{4} << 20;
   if (bytes() > kMostBytes) clear();
   LowMemoryMode quiet(kSpareMemoryOnly);
   KeptColors larger(levels_);
@@ -215,6 +223,21 @@ bool image_color_cache::dither(const uint16_t* inputs, uint16_t* levels, int cou
 
 // ---------------------------------------------------------------- interpolation
 
+// Where each ink has a grain of its own, as in scans of stones or plates, nearly every pixel has a
+// cell for itself, whose corners cost far more than the pixel. So as many cells as fit into memory
+// must have served enough pixels before there may be others; if not, the rest of the picture is
+// converted exactly. Only the samples decide, for memory comes and goes. Three components have so
+// few points that these always pay.
+void image_color_cache::count_cell(Key key) {
+  const size_t place = scattered(uint64_t(key), 0) % entered_->size();
+  if (entered_->test(place)) return;
+  entered_->set(place);
+  if (++cells_entered_ < cells_.room()) return;
+  cells_pay_ = inputs_ <= 3 || pixels_ >= cells_entered_ * corners_ / 4;
+  entered_->reset();
+  cells_entered_ = pixels_ = 0;
+}
+
 // Bit i of a corner's number tells whether it is the upper one in component i.
 void image_color_cache::blend(const int* fractions, uint16_t* levels) {
   for (size_t output = 0; output < outputs_; ++output) {
@@ -275,7 +298,8 @@ bool image_color_cache::enter_cell(const uint16_t* indexes, Key key) {
 bool image_color_cache::interpolate(const uint16_t* inputs, uint16_t* levels, int count) {
   if (!cell_) cell_ = pool_array<uint16_t>(mm_pool_temp, corners_ * outputs_ + 1);
   if (!sums_) sums_ = pool_array<int64_t>(mm_pool_temp, corners_ / 2);
-  if (!cell_ || !sums_) return false;
+  if (!entered_) entered_ = pool_new<CellSet>(mm_pool_temp);
+  if (!cell_ || !sums_ || !entered_) return false;
   for (; count > 0; --count, inputs += inputs_, levels += outputs_) {
     uint16_t indexes[kMostInterpolated];
     int fractions[kMostInterpolated] = {};
@@ -284,9 +308,13 @@ bool image_color_cache::interpolate(const uint16_t* inputs, uint16_t* levels, in
       fractions[i] = inputs[i] % 256;
     }
     Key key = key_of(indexes, kIndexBits);
-    if (key != cell_key_ && !enter_cell(indexes, key)) return false;
-    cell_key_ = key;
-    if (cell_[corners_ * outputs_]) {
+    ++pixels_;
+    if (cells_pay_ && key != cell_key_) {
+      count_cell(key);
+      if (!enter_cell(indexes, key)) return false;
+      cell_key_ = key;
+    }
+    if (cells_pay_ && cell_[corners_ * outputs_]) {
       blend(fractions, levels);
     } else if (!convert_once(colors_, key_of(inputs, kInputBits), inputs, levels)) {
       return false;

@@ -2,10 +2,12 @@
 //
 // The chain converts the points of a grid with 32 steps to each component, as they are first
 // needed. A pixel then takes a point nearby, chosen by a dither, or is interpolated between the
-// corners of its cell where a test at the cell's centre has shown that to be near enough. Whatever
-// is kept can be computed again, so no level depends on what has been purged.
+// corners of its cell where a test at the cell's centre has shown that to be near enough, and as
+// long as pixels share their cells. Whatever is kept can be computed again, so no level depends on
+// what has been purged.
 #pragma once
 
+#include <bitset>
 #include <span>
 
 #include "core/colour/functions/function.h"
@@ -27,6 +29,7 @@ class KeptColors {
   void keep(Key key, const uint16_t* levels);
   size_t bytes() const { return capacity_ * (sizeof(Slot) + levels_ * sizeof(uint16_t)); }
   void clear();
+  size_t room() const;  // it forgets none of so many while there is memory
 
  private:
   struct Slot {
@@ -87,6 +90,7 @@ class image_color_cache {
   bool grid_point(const uint16_t* indexes, uint16_t* levels);
   bool enter_cell(const uint16_t* indexes, Key key);
   bool test_cell(const uint16_t* indexes);
+  void count_cell(Key key);
   void blend(const int* fractions, uint16_t* levels);
 
   ExactColors& exact_;
@@ -100,6 +104,13 @@ class image_color_cache {
   PoolArray<uint16_t> cell_;  // the present one: its corners, then whether it may be interpolated
   PoolArray<int64_t> sums_;
   Key cell_key_ = ~Key{0};
+
+  using CellSet = std::bitset<size_t{1} << 17>;
+  PoolPtr<CellSet> entered_;  // by a hash of their keys
+  size_t cells_entered_ = 0;
+  size_t pixels_ = 0;  // since there were none
+  bool cells_pay_ = true;
+
   uint32_t blocks_ = 0;  // the phases of the dither
   uint32_t running_ = 0;
   image_color_cache* outer_;

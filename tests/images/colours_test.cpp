@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "core/dl/colorant_marks.h"
+#include "core/images/color_cache.h"
 #include "tests/images/fixture.h"
 
 namespace rip {
@@ -272,6 +273,43 @@ TEST_F(ColorCacheTest, grayHasNoSpecksOfOtherInks) {
   for (size_t i = 0; i < exact.size(); ++i) {
     ASSERT_TRUE(exact[i] != paper || quick.at(i) == paper) << i;
   }
+}
+
+// The inks of a lithograph by their sum, and how often they were asked for.
+struct SumOfInks : ExactColors {
+  static constexpr size_t kInks = 6;
+  bool convert(const float* values, uint16_t* levels, int count) override {
+    calls += count;
+    for (int i = 0; i < count; ++i, values += kInks) {
+      levels[i] = uint16_t(std::accumulate(values, values + kInks, 0.f) * 40);
+    }
+    return true;
+  }
+  int calls = 0;
+};
+
+TEST_F(ColorCacheTest, grainOfEachInkCostsLittleMoreThanExactColours) {
+  constexpr int kBlocks = 6000, kPixels = 100;
+  const std::vector<Interval> ranges(SumOfInks::kInks, Interval{0, 1});
+  const uint16_t top = 255;
+  auto convert = [&](bool short_of_memory, SumOfInks& exact) {
+    image_color_cache cache(exact, ranges, {&top, 1});
+    std::vector<uint16_t> inputs(kPixels * SumOfInks::kInks), levels(kBlocks * kPixels);
+    uint32_t random = 1;
+    for (int block = 0; block < kBlocks; ++block) {
+      for (uint16_t& input : inputs) {
+        random = random * 1664525 + 1013904223;
+        input = uint16_t((random >> 16) % (kImageLookupLevels + 1));
+      }
+      EXPECT_TRUE(cache.interpolate(inputs.data(), &levels[size_t(block * kPixels)], kPixels));
+      if (short_of_memory && block % 50 == 0) image_color_cache::purge(1);
+    }
+    return levels;
+  };
+  SumOfInks exact, again;
+  const std::vector<uint16_t> levels = convert(false, exact);
+  EXPECT_LT(exact.calls, 4 * kBlocks * kPixels);
+  EXPECT_TRUE(levels == convert(true, again));
 }
 
 }  // namespace
