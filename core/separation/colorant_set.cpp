@@ -416,6 +416,14 @@ produced_colorant standard_colorant(const colorant_set& set, int32_t colorant) {
   return plate;
 }
 
+produced_colorant look_of_colorant(const colorant_set& set, int32_t colorant) {
+  for (const auto* colorants : {&set.produced, &set.without_plate}) {
+    const auto found = std::ranges::find(*colorants, colorant, &produced_colorant::index);
+    if (found != colorants->end()) return *found;
+  }
+  return standard_colorant(set, colorant);
+}
+
 void set_density_of_look(const colorant_set& set, produced_colorant& colorant, double least) {
   constexpr double kDensities[] = {0.61, 0.76, 0.16, 1.70}, kLightest = 0.1;  // white is one, too
   const auto ink = set.inks.find(colorant.name);

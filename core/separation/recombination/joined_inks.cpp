@@ -72,6 +72,10 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
     if (names[plate] == "Black") black_ |= PlateSet{1} << plate;
     if (std::ranges::count(inks[plate].cmyk, 0.0f) < 4) continue;
     (inks[plate].spots.empty() ? unseen_ : spots_) |= PlateSet{1} << plate;
+    const bool light = std::ranges::any_of(inks[plate].spots, [&](int32_t spot) {
+      return look_of_colorant(page, spot).neutral_density <= kLightInk;
+    });
+    light_ |= PlateSet{light} << plate;
   }
   std::ranges::sort(colorants_, {}, &Colorant::index);
 }

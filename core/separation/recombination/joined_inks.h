@@ -38,6 +38,8 @@ class JoinedInks {
   int plate_count() const { return count_; }
   PlateSet all_plates() const { return all_; }
   PlateSet process_plates() const { return all_ & ~spots_; }
+  // Spots such as white.
+  PlateSet light_plates() const { return light_; }
   // Whether several plates go into one ink, as spot colours do that are made of process inks.
   bool shares_inks() const;
   // Whether what these plates paint goes into inks that others go into, too.
@@ -76,7 +78,7 @@ class JoinedInks {
 
   std::vector<Colorant> colorants_;
   int count_;
-  PlateSet all_, spots_ = 0, unseen_ = 0, black_ = 0;
+  PlateSet all_, spots_ = 0, unseen_ = 0, light_ = 0, black_ = 0;
 };
 
 }  // namespace rip

@@ -246,9 +246,11 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
   const PlateSet hidden = shown | white;
   for (const Fill& fill : fills) {
     const PlateSet plates = own_[fill.first];
-    const bool is_made_for_it =
-        !is_plain_fill(*objects_[at].object) && are_alike(objects_[fill.first].bounds, bounds);
-    if ((plates & ~white_[fill.first] & ~hidden) && !is_made_for_it) {
+    const PlateSet below = plates & ~white_[fill.first] & ~hidden;
+    const bool is_underbase = !(below & ~inks_.light_plates()) &&
+                              !is_plain_fill(*objects_[at].object) &&
+                              are_alike(objects_[fill.first].bounds, bounds);
+    if (below && !is_underbase) {
       white &= ~(PlateSet{1} << fill.second);
     } else if (!(plates & shown)) {  // white on the picture's own plates is there to be seen
       takers_[fill].push_back(at);

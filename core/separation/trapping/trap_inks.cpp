@@ -31,11 +31,7 @@ std::vector<trap_ink> trap_inks_of(const colorant_set& set, bool negative) {
     const known_colorant& known = set.known[size_t(colorant)];
     if (known.name.empty() || known.background || page_colorant(set, known.name) != colorant)
       continue;
-    produced_colorant look = standard_colorant(set, colorant);
-    for (const auto* colorants : {&set.without_plate, &set.produced}) {
-      const auto found = std::ranges::find(*colorants, colorant, &produced_colorant::index);
-      if (found != colorants->end()) look = *found;
-    }
+    const produced_colorant look = look_of_colorant(set, colorant);
     const float density = look.neutral_density;
     const auto details = set.inks.find(known.name);
     const auto type = details == set.inks.end() ? ink_details::Type::normal : details->second.type;

@@ -168,7 +168,7 @@ class Underbases {
     return present && !(present & ~inks) && is_own_layer(at);
   }
 
-  bool is_light(size_t ink) const { return inks_[ink].density_of(1) <= .1f; }
+  bool is_light(size_t ink) const { return inks_[ink].neutral_density <= kLightInk; }
 
   // As white for clear film does, which is solid wherever there is any. Artwork in white takes away
   // what lies below it, or leaves holes in the white.
@@ -202,8 +202,12 @@ class Underbases {
       if (users.size() == kMost) return;
       users.push_back(at);
     }
-    const auto layers =
-        std::ranges::stable_partition(users, [this](size_t user) { return !is_own_layer(user); });
+    // A ground that only leaves room for the ink is none of it.
+    const auto is_layer = [&](size_t user) {
+      const InkSet present = present_in(user);
+      return (!present || has_ink(present, ink)) && is_own_layer(user);
+    };
+    const auto layers = std::ranges::stable_partition(users, std::not_fn(is_layer));
     const std::span mixed(users.begin(), layers.begin());
     auto& [bases, others] = uses_[ink];
     for (size_t user : mixed) {
