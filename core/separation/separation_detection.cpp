@@ -208,10 +208,12 @@ bool sepdetect_in_placed_picture() {
   return showpage && !showpage->is(PsType::operator_);
 }
 
-// Not all who place a file take showpage from it, but a plate that has its name keeps it.
+// Not all who place a file take showpage from it, but a plate that has its name keeps it. What was
+// named before any page, as in the header of a wrapper, is no plate yet.
 void sepdetect_take_separation_name(std::string_view name) {
   const int32_t depth = document_pages.depth() + runs_other_file();
-  if (sepdetect_in_placed_picture() || (!pending_name.empty() && depth > name_depth)) return;
+  const bool is_named = !pending_name.empty() && document_pages.has_begun_page(name_depth);
+  if (sepdetect_in_placed_picture() || (is_named && depth > name_depth)) return;
   name_depth = depth;
   sepdetect_note_separation_name(name);
 }

@@ -31,6 +31,10 @@ std::string_view without_blanks(std::string_view text) {
 
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
   const bool is_end = keyword == "Trailer" || keyword == "EOF";
+  const bool is_header = keyword.starts_with("!PS-Adobe-");
+  const bool is_figure = is_header && rest.find("EPSF-") != rest.npos;
+  // An EPS file is a page, and needn't say so.
+  if (is_figure || keyword == "Page:") page_depth_ = std::min(page_depth_, depth());
   // Not all figures say their own end behind their trailer. The next trailer is the document's.
   if (in_unnamed_figure_ && keyword == "Trailer") {
     in_unnamed_figure_ = !std::exchange(figure_has_trailer_, true);
@@ -38,8 +42,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
   if ((in_named_figure() || in_unnamed_figure_) && (is_end || keyword == "Page:")) {
     // Not the document's.
     if (keyword == "EOF") in_unnamed_figure_ = false;
-  } else if (keyword.starts_with("!PS-Adobe-")) {
-    const bool is_figure = rest.find("EPSF-") != rest.npos;
+  } else if (is_header) {
     is_eps_ = is_eps_ || (!said_ && is_figure);
     in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
     figure_has_trailer_ = false;

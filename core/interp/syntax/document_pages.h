@@ -23,6 +23,7 @@ class DocumentPages {
     ++shown_;
     is_unfinished_ = in_unnamed_figure_ = false;
     shown_documents_ = open_documents_;
+    page_depth_ = kNoPage;
   }
   bool has_shown() const { return shown_ > 0; }
   int32_t begun() const { return begun_; }
@@ -39,6 +40,9 @@ class DocumentPages {
   // In how many documents inside it the file's reader stands.
   int32_t depth() const { return open_documents_ + in_unnamed_figure_; }
   bool is_in_document() const { return depth() > 0; }
+  // Whether the document at that depth, or one around it, has begun the page in progress. One that
+  // only wraps others hasn't.
+  bool has_begun_page(int32_t depth) const { return page_depth_ <= depth; }
 
   // Asked when the file has run to its end. That may put several pages on a sheet, and not say at
   // its end how many it has, or not say that at all: but no page ends in a document placed on it.
@@ -63,6 +67,7 @@ class DocumentPages {
   void begin_next_document();  // of files that were put one behind the other
 
   static constexpr int32_t kAtEnd = INT32_MAX;  // its end is to tell how many
+  static constexpr int32_t kNoPage = INT32_MAX;
 
   bool is_eps_ = false;          // others show its page
   bool has_end_ = false;         // not that of a document inside, or of another page
@@ -74,6 +79,7 @@ class DocumentPages {
   int32_t shown_before_ = 0;  // of the documents before this one
   int32_t open_documents_ = 0;
   int32_t shown_documents_ = 0;     // of these, on pages that are out: not all files close theirs
+  int32_t page_depth_ = kNoPage;    // of the outermost document that has begun one
   bool is_unfinished_ = false;      // the page that was begun last
   bool in_unnamed_figure_ = false;  // home-made layout programs place them without %%BeginDocument
   bool figure_has_trailer_ = false;
