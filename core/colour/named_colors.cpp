@@ -57,17 +57,21 @@ bool as_process_name(std::string_view name, std::array<float, 4>& cmyk) {
   return true;
 }
 
-bool as_custom_color(std::string_view name, std::array<float, 4>& cmyk) {
-  const ps_object* colors = &systemdict;
-  for (const ps_object& key : {sys_name(sys::statusdict), sys_name(sys::CMYKCustomColors)}) {
-    colors = colors->is(PsType::dict) ? dict_lookup(*colors, key) : nullptr;
-    if (!colors) return false;
-  }
-  return colors->is(PsType::dict) &&
+bool is_among(const ps_object* colors, std::string_view name, std::array<float, 4>& cmyk) {
+  return colors && colors->is(PsType::dict) &&
          !dict_each(*colors, [&](const ps_object& key, const ps_object& value) {
            return !key.is(PsType::name) || ink_name_text(key) != name ||
                   !cmyk_from_array(value, cmyk);
          });
+}
+
+// The job's own dictionary loses with each `restore` what has been described since.
+bool as_custom_color(std::string_view name, std::array<float, 4>& cmyk) {
+  const ps_object& key = sys_name(sys::CMYKCustomColors);
+  const ps_object* status = dict_lookup(systemdict, sys_name(sys::statusdict));
+  const bool has_status = status && status->is(PsType::dict);
+  return is_among(has_status ? dict_lookup(*status, key) : nullptr, name, cmyk) ||
+         is_among(dict_lookup(internaldict, key), name, cmyk);
 }
 
 }  // namespace
