@@ -94,6 +94,7 @@ bool TrapObjects::collect(const pixel_box& page) {
   for (trap_object& object : objects_) {
     if (object.first().trap_role == TrapRole::unseen) continue;
     if (!find_colour(object) || !trapping_goes_on()) return false;
+    if (object.underbase == kAllInks) continue;
     if (object.colour && paints_nothing(*colour(object.colour))) continue;
     if (!tree_.add(object.box, static_cast<uint32_t>(number_of(object)))) return false;
   }
@@ -185,7 +186,7 @@ uint32_t TrapObjects::hash_of(const KnownColour& known) {
 }
 
 bool TrapObjects::find_colour(trap_object& object) {
-  if (object.is_varied() && !object.is_inert() && object.underbase != kAllInks) return true;
+  if (object.is_varied() && !object.is_inert()) return true;
   const KnownColour wanted = {object.first(), object.underbase, object.solid_below,
                               colours_.size() + 1, nullptr};
   KnownColour* known = known_colours_.find(hash_of(wanted), [&](const KnownColour& one) {
