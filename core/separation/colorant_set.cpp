@@ -425,7 +425,7 @@ produced_colorant look_of_colorant(const colorant_set& set, int32_t colorant) {
 }
 
 void set_density_of_look(const colorant_set& set, produced_colorant& colorant, double least) {
-  constexpr double kDensities[] = {0.61, 0.76, 0.16, 1.70}, kLightest = 0.1;  // white is one, too
+  constexpr double kDensities[] = {0.61, 0.76, 0.16, 1.70};
   const auto ink = set.inks.find(colorant.name);
   const bool is_told = ink != set.inks.end() && ink->second.neutral_density;
   if (colorant.type == ColorantType::process || is_told) return;
@@ -433,7 +433,8 @@ void set_density_of_look(const colorant_set& set, produced_colorant& colorant, d
   for (size_t i = 0; i < 4; ++i) {
     density -= std::log10(1 - colorant.cmyk[i] * (1 - std::pow(10, -kDensities[i])));
   }
-  colorant.neutral_density = float(std::clamp(std::max(density, least), kLightest, kDensities[3]));
+  density = std::min(std::max(density, least), kDensities[3]);
+  colorant.neutral_density = std::max(float(density), kLightInk);  // white is an ink, too
 }
 
 bool colorant_is_background(const colorant_set& set, int32_t colorant) {

@@ -192,7 +192,7 @@ std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
 produced_colorant standard_colorant(const colorant_set& set, int32_t colorant);
 // As its plate has it, or would have it.
 produced_colorant look_of_colorant(const colorant_set& set, int32_t colorant);
-// The neutral density up to which an ink shows no traps of its own, as white has it.
+// The neutral density of white, and of all that is lighter. Nobody sees traps of such an ink.
 constexpr float kLightInk = .1f;
 // A spot colour is as dark as it looks, unless the job says otherwise: as dark as its equivalent in
 // process inks, and at least `least`. Pure green light, for one, is brighter than any green ink.

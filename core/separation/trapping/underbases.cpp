@@ -129,14 +129,13 @@ class Underbases {
     }
     uses_.resize(inks_.size());
     bases_on_.resize(objects_.size());
-    leave_out_transparent();
+    // The plates of transparent inks have been kept apart from the others.
+    const InkSet below = inks_that(inks_.size(), [&](size_t i) {
+      return inks_[i].is_transparent() || (!inks_[i].process && lies_below_all(i));
+    });
+    leave_out(below);
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (inks_[i].process || inks_[i].is_transparent()) continue;
-      if (lies_below_all(i)) {
-        leave_out(InkSet{1} << i);
-      } else {
-        find(i);
-      }
+      if (!inks_[i].process && !has_ink(below, i)) find(i);
     }
     for (size_t i = 0; i < inks_.size(); ++i) {
       for (size_t base : uses_[i].bases) {
@@ -148,11 +147,6 @@ class Underbases {
   }
 
  private:
-  // Their plates have been kept apart from the others.
-  void leave_out_transparent() {
-    leave_out(inks_that(inks_.size(), [&](size_t i) { return inks_[i].is_transparent(); }));
-  }
-
   void leave_out(InkSet inks) {
     for (size_t at = 0; inks && at < objects_.size(); ++at) {
       const bool is_layer = touched_[at] && (!(touched_[at] & ~inks) || is_layer_of(at, inks));
@@ -161,7 +155,7 @@ class Underbases {
     }
   }
 
-  // Whether it has no others.
+  // Whether it is painted in these alone.
   bool is_layer_of(size_t at, InkSet inks) {
     if (objects_[at].is_varied()) return false;
     const InkSet present = present_in(at);
@@ -173,9 +167,10 @@ class Underbases {
   // As white for clear film does, which is solid wherever there is any. Artwork in white takes away
   // what lies below it, or leaves holes in the white.
   bool lies_below_all(size_t ink) {
+    if (!is_light(ink)) return false;
     const InkSet white = InkSet{1} << ink;
     bool has_any = false;
-    for (size_t at = 0; at < objects_.size() && is_light(ink); ++at) {
+    for (size_t at = 0; at < objects_.size(); ++at) {
       if (!(touched_[at] & white)) continue;
       if (objects_[at].is_varied() || (present_in(at) == white && !is_own_layer(at))) return false;
       tints_of_object(objects_[at].first(), inks_, tints_);
@@ -291,7 +286,10 @@ class Underbases {
 
   // Nothing below the object shows in the box.
   bool covers(const trap_object& object, const pixel_box& box) {
-    if (object.pieces.size() > 1 || unite(object.box, box) != object.box || failed_) return false;
+    if (object.pieces.size() > 1 || object.first().state->pattern ||
+        unite(object.box, box) != object.box || failed_) {
+      return false;
+    }
     patience_ -= 64 * int64_t(box.y2 - box.y1 + 1);
     Label label(patience_);
     failed_ = patience_ >= 0 && !label.make(object.first(), box);
