@@ -103,6 +103,54 @@ TEST_F(Outlines, TracedPixelsComeBack) {
   }
 }
 
+// A gap would be a line of the ground below, with traps of its own.
+TEST_F(Outlines, TracedShapesThatAbutMeet) {
+  const auto trace = [](Outline& outline, auto&& has_pixel) {
+    auto paint = [&](RenderContext& context) {
+      for (int32_t y = context.clip.y1; y <= context.clip.y2; ++y) {
+        context.place(y);
+        for (int32_t x = kBox.x1; x <= kBox.x2; ++x) {
+          if (has_pixel(x, y)) span_dispatch(context, y, x, x);
+        }
+      }
+      return true;
+    };
+    PixelPolygons traced;
+    EXPECT_TRUE(trace_pixels(kBox, false, paint, traced) && widen_clockwise(traced, outline));
+  };
+  const auto covers = [](const Outline& outline, ps_point at) {
+    int winding = 0;
+    for_polygons(std::span(outline), [&](std::span<const outline_point> points) {
+      ps_point from = points.back().at;
+      for (const outline_point& to : points) {
+        const double across =
+            (to.at.x - from.x) * (at.y - from.y) - (to.at.y - from.y) * (at.x - from.x);
+        if (from.y <= at.y && to.at.y > at.y && across > 0) ++winding;
+        if (from.y > at.y && to.at.y <= at.y && across < 0) --winding;
+        from = to.at;
+      }
+      return true;
+    });
+    return winding != 0;
+  };
+  for (int degrees = 1; degrees < 180; degrees += 2) {
+    const double angle = degrees * 0.0174533, wave = degrees % 3 * 0.5;
+    const auto is_above = [&](int32_t x, int32_t y) {
+      const double along = (x - 30) * std::cos(angle) + (y - 30) * std::sin(angle);
+      return (y - 30) * std::cos(angle) - (x - 30) * std::sin(angle) < wave * std::sin(along);
+    };
+    Outline above, below;
+    trace(above, is_above);
+    trace(below, [&](int32_t x, int32_t y) { return !is_above(x, y); });
+    for (double y = kBox.y1 + 1.013; y < kBox.y2; y += 0.1717) {
+      for (double x = kBox.x1 + 1.017; x < kBox.x2; x += 0.1919) {
+        ASSERT_TRUE(covers(above, {x, y}) || covers(below, {x, y}))
+            << degrees << " " << x << " " << y;
+      }
+    }
+  }
+}
+
 TEST_F(Outlines, TheTreeFindsWhatALookAtAllWould) {
   std::vector<pixel_box> boxes(500);
   BoxTree tree;

@@ -118,17 +118,19 @@ class Borders {
 // ---------------------------------------------------------------- straight lines
 
 // The farthest pixel whose line from the first one takes all between them, among the lines that
-// advance by one pixel in `along` with every step.
+// advance by one pixel in `along` with every step. Once it is moved outwards, to a corner of both,
+// no pixel may stick out by half a side: what lies against the shape would not meet it there.
 size_t longest_line(std::span<const polygon_point> pixels, int32_t polygon_point::*along,
                     int32_t polygon_point::*across) {
   const int32_t step = pixels[1].*along - pixels[0].*along;
-  double lowest = -2, highest = 2;  // the slopes that pass all so far within half a pixel
+  const int32_t outwards = along == &polygon_point::y ? step : -step;
+  double lowest = -2, highest = 2;  // the slopes that pass all so far
   size_t last = 1;
   for (size_t i = 1; step != 0 && i < pixels.size() && lowest < highest; ++i) {
     if (pixels[i].*along - pixels[i - 1].*along != step) break;
-    const double aside = pixels[i].*across - pixels[0].*across, steps = double(i);
-    if (aside / steps > lowest && aside / steps < highest) last = i;
-    lowest = std::max(lowest, (aside - 0.5) / steps);
+    const double aside = outwards * (pixels[i].*across - pixels[0].*across), steps = double(i);
+    if (aside / steps >= lowest && aside / steps < highest) last = i;
+    lowest = std::max(lowest, aside / (steps + (aside > 0 ? 0.5 : -0.5)));
     highest = std::min(highest, (aside + 0.5) / steps);
   }
   return last;
