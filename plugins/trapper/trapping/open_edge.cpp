@@ -257,8 +257,8 @@ void VeEdge::hide_parts(uint32_t line, Hides hides) {
   hide(line);
 }
 
-void VeEdge::hide_under(const VeArea& area, Sides sides) {
-  compare(area, kBeside, true, [&](uint32_t line, const Strip& strip) {
+void VeEdge::hide_under(const VeArea& area, Sides sides, double reach) {
+  compare(area, std::max(reach, kBeside), true, [&](uint32_t line, const Strip& strip) {
     for (const auto& [from, to] : near_) {
       strip.divide_at(from, places_);
       strip.divide_at(to, places_);

@@ -32,8 +32,8 @@ class VeEdge {
   explicit VeEdge(const PathRef& path);
 
   enum class Sides { left, right, both };
-  // Hides the parts that have the area on one of these sides.
-  void hide_under(const VeArea& area, Sides sides);
+  // Hides the parts that have the area on one of these sides, so far away at the most.
+  void hide_under(const VeArea& area, Sides sides, double reach = 0);
   // Hides the parts unless the area covers all, or nothing, within `reach` on the left or right.
   enum class Covers { all, nothing };
   void hide_unless(Covers covers, const VeArea& area, Sides side, double reach);

@@ -5,6 +5,7 @@
 #include "plugins/trapper/graphics/graph/graph.h"
 #include "plugins/trapper/graphics/path_cut.h"
 #include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/borders.h"
@@ -44,6 +45,15 @@ PathRef edge_of_pair(GPS_PathComp& graph, VePrim& lower, VePrim& upper, const GP
   return ve_checked(GPS_pathcomp_result_path(graph));
 }
 
+// What the lower one shows between two that go on in each other is less than this many pixels, as
+// their outlines were rounded.
+constexpr double kRounding = 0.75;
+
+bool look_alike(const VePrim& one, const VePrim& other) {
+  return vePrimIsIndeterminate(one) || vePrimIsIndeterminate(other) ||
+         RipColour::of(one).has_same_tints(RipColour::of(other));
+}
+
 PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& viewport) {
   const GPS_box box = CheckIntersection(lower, upper, window);
   if (box.width() <= 0 || box.height() <= 0) return GPS_new_path();
@@ -56,9 +66,12 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
   VeEdge open(edge);
   for (VePrim* prim : *obstructors) {
     const bool is_above = veIsAbove(*prim, upper, viewport);
+    const VeArea& area = veGrid(viewport).area_of(*prim);
     // The lower primitive is on the right.
-    open.hide_under(veGrid(viewport).area_of(*prim),
-                    is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
+    open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
+    if (look_alike(*prim, upper)) {
+      open.hide_under(area, VeEdge::Sides::right, kRounding * rip_pixel());
+    }
     if (open.is_hidden()) return GPS_new_path();
   }
   if (!RipColour::of(lower).overprints()) return open.rest();
