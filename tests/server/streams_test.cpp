@@ -591,9 +591,9 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
 }
 
 // Small letters are plates, capitals the inks of a composite page, and a bar ends a document. Every
-// page has a mark for each ink at a place of its own. In labels F is the folio, I the ink, and N
-// counts plates; without one only the figures on the plates tell of pages. Behind the first
-// document process inks are called so.
+// page has a mark for each ink at a place of its own. In labels F is the folio, I the ink, _ and J
+// the ink without blanks, and N counts plates; without one only the figures on the plates tell of
+// pages. Behind the first document process inks are called so.
 TEST(Streams, JoinedPlatesStayOnTheirPages) {
   const auto file = [](std::string_view documents, std::string_view label, bool separated) {
     const std::map<char, std::pair<std::string, std::string>> inks = {
@@ -618,8 +618,14 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
       const auto& [name, color] = ink->second;
       const bool is_plate = separated && std::islower(documents[i]);
       if (is_plate) {
-        const std::map<char, std::string> parts = {
-            {'F', std::to_string(folio)}, {'I', name}, {'N', std::to_string(++plate)}};
+        std::string underscored = name, joined = name;
+        std::ranges::replace(underscored, ' ', '_');
+        std::erase(joined, ' ');
+        const std::map<char, std::string> parts = {{'F', std::to_string(folio)},
+                                                   {'I', name},
+                                                   {'_', underscored},
+                                                   {'J', joined},
+                                                   {'N', std::to_string(++plate)}};
         text += label.empty() ? "" : "%%Page: ";
         for (char part : label)
           text += parts.contains(part) ? parts.at(part) : std::string(1, part);
@@ -651,7 +657,9 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
                 {"escaped", "(F\\(I\\)) N", "k hk k|"},
                 {"loose leaves", "12/F N", "k k h k|k k k h h h|"},
                 {"apart on leaves", "12/F-I N", "kc k kc c kc|"},
-                {"no ordinals", "12/F", "k kc k c k|"}};
+                {"no ordinals", "12/F", "k kc k c k|"},
+                {"underscores", "F(_) N", "hpk hpk|hk kh|"},
+                {"no blanks", "F(J) N", "hpk hpk|hk kh|"}};
   const std::string two_up =
       "/Imposition true /BeginPage { 2 mod 36 mul 0 translate 0 0 36 144 rectclip } "
       "/EndPage { 2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse }";

@@ -43,14 +43,30 @@ bool has_digit(std::string_view word) {
   return std::ranges::any_of(word, is_digit);
 }
 
+// Where an ink's name ends that begins there, if it does. Programs that make no blanks write
+// "House Red" as "House_Red" or "HouseRed".
+size_t end_of_name(std::string_view text, size_t at, std::string_view name) {
+  constexpr std::string_view kBetweenWords = " _-./";
+  for (char letter : name) {
+    const bool is_between = kBetweenWords.find(letter) != name.npos;
+    const std::string_view fitting = is_between ? kBetweenWords : std::string_view(&letter, 1);
+    if (at < text.size() && fitting.find(text[at]) != text.npos) {
+      ++at;
+    } else if (!is_between) {
+      return text.npos;
+    }
+  }
+  return at;
+}
+
 // There may be no blank beside it, as in "Black-2" and "HKS 43 N/2".
 std::string with_ink_apart(std::string_view label, std::string_view ink) {
   const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || uint8_t(c) > 127; };
   const std::string text = in_small_letters(label), name = in_small_letters(ink);
-  size_t at = name.empty() ? text.npos : text.find(name);
-  for (; at != text.npos; at = text.find(name, at + 1)) {
+  for (size_t at = 0; at < text.size() && !name.empty(); ++at) {
+    const size_t end = end_of_name(text, at, name);
+    if (end == text.npos) continue;
     const char before = at > 0 ? text[at - 1] : ' ';
-    const size_t end = at + name.size();
     const char behind = end < text.size() ? text[end] : ' ';
     if (is_letter(before) || is_digit(before) || is_letter(behind)) continue;
     if (is_digit(name.back()) && is_digit(behind)) continue;
