@@ -270,9 +270,10 @@ void dl_note_mark(const pixel_box& bounds) {
   dl_page.letter_marked = true;
 }
 
-[[gnu::flatten]] AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
+[[gnu::flatten]] AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds,
+                                              bool skipped) {
   const bool marks = !(object->flags & kDlNoMark);
-  if (current_page_skipped()) {
+  if (skipped) {
     dl_page.letter_marked |= marks && !dl_color_is_none(object->color);
     return AddResult::invisible;
   }

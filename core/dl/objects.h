@@ -28,8 +28,10 @@ struct shfill_record;
 // Releases the colour and whatever else belongs to the object alone.
 void dl_object_free(dl_object* object);
 
-// Hangs the object into the page's bands.
-AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds);
+// Hangs the object into the page's bands. `skipped`: as it was when the object was painted, which
+// may have been held back since.
+AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds,
+                             bool skipped = current_page_skipped());
 // What that takes from the page's pool, besides the object.
 size_t dl_nodes_size(const pixel_box& bounds);
 

@@ -266,7 +266,7 @@ bool touches(const pixel_box& a, const pixel_box& b) {
 
 vignette_destination current_destination() {
   MemberCollector* cell = MemberCollector::current();
-  return {cell, !cell && recombine_is_intercepting()};
+  return {cell, !cell && recombine_is_intercepting(), !cell && current_page_skipped()};
 }
 
 bool are_alike(const vignette_candidate& a, const vignette_candidate& b) {

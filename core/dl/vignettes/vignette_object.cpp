@@ -25,7 +25,7 @@ bool hand_on(dl_object* object, const pixel_box& bounds, const dl_shape_descript
     result = to.cell->add(object, bounds) ? AddResult::kept : AddResult::no_memory;
   } else {
     result = to.plate ? recombine_add_object(object, bounds, description)
-                      : dl_page_add_object(object, bounds);
+                      : dl_page_add_object(object, bounds, to.skipped);
   }
   if (result != AddResult::kept) {
     dl_object_free(object);

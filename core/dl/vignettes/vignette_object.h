@@ -24,7 +24,8 @@ struct vignette_candidate {
 // Where the objects of a run go, whichever device has become current since. Else to the page.
 struct vignette_destination {
   MemberCollector* cell = nullptr;
-  bool plate = false;  // of a job that is being recombined
+  bool plate = false;    // of a job that is being recombined
+  bool skipped = false;  // outside the selected pages, where only the sheet's marks count
 
   bool operator==(const vignette_destination&) const = default;
 };
