@@ -18,7 +18,7 @@ struct JobEntry {
     ready,
     running,
     ignored,  // has run, and stays where it is: it doesn't run again until it changes
-    kept,     // the same, also after the next start: it has given pages, or can't be taken away
+    kept,     // the same, also after the next start: pages may be out, or it can't be taken away
     owed,     // is taken away when its folder is back, or has room
   };
 

@@ -25,8 +25,8 @@ class GangingServer : public Server {
   // Each is of one gray, by which it is known.
   void drop_pages(int first, int last, const std::string& channel = "Proof") {
     for (int n = first; n <= last; ++n) {
-      drop("job" + std::to_string(n), std::to_string(n) + " 255 div setgray clippath fill showpage",
-           channel);
+      drop("job" + std::to_string(n),
+           "%!\n" + std::to_string(n) + " 255 div setgray clippath fill showpage", channel);
     }
   }
   // Flats whose time is up go out at the start.
@@ -143,6 +143,8 @@ TEST(MediaSavingServer, KilledAgainAndAgainItLosesNoPage) {
     server.stop(SIGKILL);
   }
   server.run();
+  for (const std::string& name : server.files("ERROR"))  // a job that was hit twice
+    fs::rename(server.dv / "ERROR/" + name, server.dv / "Spool/Proof/" + name);
   server.run();  // what the last stop has cut off gets onto a flat again
   server.finish_flats();
   std::set<int> grays = {255};

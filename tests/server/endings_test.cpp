@@ -119,6 +119,27 @@ TEST(Endings, AJobThatItIsAlwaysKilledInGetsTwoTries) {
   }
 }
 
+// Such a file stays in its folder when it fails, and most run again at the next start. Pages of
+// this one are out.
+TEST(Endings, AFileInAWrapperThatItIsAlwaysKilledInDoesNotRunAtALaterStart) {
+  Server server;
+  server.drop("tickets",
+              "\33%-12345X@PJL ENTER LANGUAGE=POSTSCRIPT\r\n%!\n"
+              "showpage (runs) = flush { (%os%go) status { exit } if } loop\n\4\33%-12345X");
+  for (int i = 0; i < 2; ++i) {
+    server.start();
+    server.wait_for("runs");
+    server.stop(SIGKILL);
+  }
+  server.dv.write("go", "");
+  for (int refused : {1, 0}) {
+    const std::string said = server.run();
+    EXPECT_EQ(count_of(said, "it was begun before, "), refused) << said;
+    EXPECT_EQ(count_of(said, "runs"), 0) << said;
+  }
+  EXPECT_EQ(server.files("Spool"), Names{"tickets"});
+}
+
 // Numbered tickets must not come twice. The moment is that in which the folder goes to the disk.
 TEST(Endings, APageIsOutOnlyOnceWhenItIsKilledAsSoonAsTheFileIsThere) {
   for (int i = 0; i < 5; ++i) {

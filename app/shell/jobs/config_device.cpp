@@ -54,6 +54,7 @@ bool dispatched = false;  // since the opening
 std::string text;         // that has not been read yet
 
 int32_t debug = 0, job_failed = 0;
+bool begun_before = false;  // the job's file, in a run that was killed, so it is refused
 
 IccInstallRequest embedded_profiles_before = {};
 
@@ -98,11 +99,12 @@ void end_job() {
   if (HasJobRippedPages()) SyncPageBufferFolder();
   const JobSetup ended = job;
   const JobOutcome outcome = GetJobOutcome();
+  const bool without_page = outcome.pages + outcome.left_out == 0 && !begun_before;
   JobEnded(failed);
   NoteJobFile({});
   WatchJobFile({});
   forget_job_settings();
-  end_config_job(job, failed, outcome.pages + outcome.left_out == 0);
+  end_config_job(job, failed, without_page);
   ReportJob(ended, outcome, failed);
   for (TextParam& param : std::span(status).last(2)) param.value.assign("");  // the job's own
 }
@@ -115,6 +117,7 @@ bool begin_job() {
     return false;
   }
   job_failed = 0;
+  begun_before = false;
   if (!job.input.empty()) {
     ProtectServerDevices();
     job_timer_start(system_params.JobTimeout);  // whoever has its file may never answer
@@ -228,7 +231,8 @@ ParamResult set_status(TextParam& field, const device_param& param) {
 ParamResult set_job_file(const device_param& param) {
   if (param.value_type != ParamType::string) return ParamResult::wrong_type;
   WatchJobFile(param.text());
-  if (NoteJobFile(param.text())) return ParamResult::accepted;
+  begun_before = !NoteJobFile(param.text());
+  if (!begun_before) return ParamResult::accepted;
   NoteJobError("it was begun before, and some of its pages may be out");
   return ParamResult::configuration_error;
 }
