@@ -356,10 +356,15 @@ TEST_F(Colour, OkInThePageSetupWindowKeepsWhatPrints) {
           server_.dv.read("Config/Factory Settings/Page Setups/" + std::string(one.name)),
           one.keys);
       server_.dv.write(file, before);
-      open_page_setup(one.name);
-      EXPECT_EQ(op->text("color"), one.color_setup);
-      follow({"ok", "ok"});
-      EXPECT_EQ(server_.dv.read(file), before) << one.keys;
+      for (const Texts& steps : {Texts(), Texts{"device=Preview", "device=TIFF"}}) {
+        // Whoever comes back to a device stores this name where there was none.
+        if (!steps.empty() && one.color_setup == std::string("(None)")) continue;
+        open_page_setup(one.name);
+        EXPECT_EQ(op->text("color"), one.color_setup);
+        follow(steps);
+        follow({"ok", "ok"});
+        EXPECT_EQ(server_.dv.read(file), before) << one.keys << testing::PrintToString(steps);
+      }
     }
   });
 }

@@ -79,6 +79,35 @@ TEST_F(Plates, APageSetupKeepsARulingOfItsOwnUntilItGetsAnotherResolutionOrStyle
   });
 }
 
+TEST_F(Plates, ASheetAndItsMarginsStayWithAnotherPageSizeAndWhenTheDeviceComesBack) {
+  server_.add_plugin("setter_plugin", "Devices/Setter");
+  server_.set("Page Setups/Plates",
+              "/Margins [0.5 0.25 0 0] /MediaWidth 10 /MediaLength 13 /MediaCenterPageWidth true "
+              "/MediaCenterPageLength true");
+  const Texts kEdits[] = {
+      {"layout", "/PaperType=A5", "ok"},
+      {"device=Setter", "device=TIFF"},
+      {"device=Film", "device=Setter", "device=TIFF"},
+  };
+  work([&] {
+    op->run(DoDeviceManager);
+    follow({"plugin=tiffout", "new", "type=TIFF"});
+    op->type("name", "Film");
+    follow({"ok", "ok"});
+    op->run(DoSeparationsManager);
+    follow({"device=Film", "new", "ok", "ok", "ok"});
+    for (const Texts& steps : kEdits) {
+      open_page_setup("Plates");
+      follow(steps);
+      follow({"ok", "ok"});
+      const std::string stored = server_.dv.read("Config/Page Setups/Plates");
+      for (const char* kept : {"/MediaWidth 10.0", "/MediaLength 13.0", "0.5\r\n\t\t\t0.25"}) {
+        EXPECT_EQ(count_of(stored, kept), 1) << kept << testing::PrintToString(steps);
+      }
+    }
+  });
+}
+
 TEST_F(Plates, AChannelNamesThePageSetupThatItHasLost) {
   work([&] {
     op->run(OpenPageSetupManager);

@@ -46,6 +46,7 @@ const char* LayoutContext::picture() const {
 }
 
 void FitMediaSize(PageLayout& layout, const LayoutContext& context) {
+  if (!context.knows_media()) return;
   const int32_t flags = context.config->flags;
   layout.media_length =
       media_extent(context.device_length(), flags & kDeviceTakesSheets, layout.media_length);

@@ -14,6 +14,11 @@ struct LayoutContext {
   double device_length() const { return is_drum() ? config->media_width : config->media_length; }
   bool has(unsigned bits) const { return (placement & bits) == bits; }
   const char* picture() const;
+  // Else the operator enters the media.
+  bool knows_media() const {
+    return !(config->flags & kDeviceHasNoCassettes) || config->media_width > 0 ||
+           config->media_length > 0;
+  }
 
   const DeviceConfig* config;
   int32_t cassette = -1;
@@ -25,7 +30,8 @@ struct LayoutContext {
   bool offers_page_sizes = true;
 };
 
-// The media's size, as far as the device or its cassette tells it.
+// The media's size, as far as the device or its cassette tells it. Where neither says anything it
+// stays as it was entered.
 void FitMediaSize(PageLayout& layout, const LayoutContext& context);
 // "Other" keeps the size that is there.
 void ChoosePageSize(PageLayout& layout, std::string_view name, const LayoutContext& context);

@@ -115,16 +115,18 @@ void PageSetupEdit::enter_device(bool is_other) {
   if (!has_cassettes()) setup.cassette = -1;
   if (optimization() >= optimization_count()) choose_optimization(0);
   PageLayout& layout = setup.layout;
-  if (is_other) layout.media_width = layout.media_length = 0;
-  if (is_other || GetFeatureLevel() > 0) std::ranges::fill(layout.margins, 0);
+  if (is_other) {
+    const PageLayout& left = layouts_left_[setup.device.text()];
+    layout.media_width = left.media_width;
+    layout.media_length = left.media_length;
+    std::ranges::copy(left.margins, layout.margins);
+  }
   if (GetFeatureLevel() > 0) {
+    std::ranges::fill(layout.margins, 0);
     if (setup.cassette != -1) setup.cassette = 1;
     layout.center_on_width = false;
   }
-  // A device that says nothing of its media leaves it as the operator has entered it.
-  if (has_cassettes() || config_.media_width > 0 || config_.media_length > 0) {
-    FitMediaSize(layout, layout_context());
-  }
+  FitMediaSize(layout, layout_context());
   choose_style(setup.style);
 }
 
@@ -132,9 +134,11 @@ void PageSetupEdit::choose_device(std::string_view device) {
   if (setup.device == device || !DeviceRecordExists(device)) return;
   StoreEffects(effects, setup, config_);
   remember_choices();
+  layouts_left_[setup.device.text()] = setup.layout;
+  color_setup_owners_left_[setup.device.text()] = color_setup_owner_;
   setup.device = device;
   take_last_choices(setup, GetDeviceUserPrefs(device, last_choices_));
-  color_setup_owner_.clear();
+  color_setup_owner_ = color_setup_owners_left_[setup.device.text()];
   enter_device(true);
 }
 

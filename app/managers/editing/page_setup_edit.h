@@ -2,6 +2,7 @@
 // another is chosen.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -88,6 +89,10 @@ class PageSetupEdit {
   std::string color_setup_owner_;  // empty when it is to follow from the style
   std::vector<ColorSetup> color_setups_;
   std::vector<CurveChoice> curves_[std::size(kCurveKinds)];
+
+  // What devices were left with, beside what their preferences keep.
+  std::map<std::string, std::string> color_setup_owners_left_;
+  std::map<std::string, PageLayout> layouts_left_;
 };
 
 // Without undoing what a style has left in the devices' preferences meanwhile.
