@@ -6,6 +6,7 @@
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/borders.h"
+#include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 #include "plugins/trapper/trapping/twins.h"
@@ -54,17 +55,60 @@ void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_
   veStrokeBesideVeils(info, edge, line_width + overlap, viewport);
 }
 
+// Where the image ends under the object, and no other one goes on there.
+PathRef end_of_images(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewport) {
+  const PathRef hidden = veGetHiddenEdge(info, box);
+  if (hidden->empty()) return hidden;
+  VeEdge end(hidden);
+  for (VePrim* twin : veHiddenTwinsOfImage(info, hidden->box().grown(rip_pixel()), viewport)) {
+    end.hide_unless(VeEdge::Covers::nothing, veGrid(viewport).area_of(*twin), VeEdge::Sides::right,
+                    rip_pixel());
+    if (end.is_hidden()) return GPS_new_path();
+  }
+  return end.rest();
+}
+
+// A flat colour on the other side of a thin shape, no farther away than two traps, goes on to where
+// the image ends. Answers with the rest of that end. Lines have narrower traps, and may be so long
+// that it would take minutes to find their edges.
+PathRef spread_up_to_image(const VeSpreadInfo& info, PathRef end, double line_width,
+                           VeVp& viewport) {
+  if (info.receiver.has_object_width()) return end;
+  for (VePrim* flat : veGrid(viewport).near(end, line_width)) {
+    if (vePrimIsIndeterminate(*flat) || !veIsAbove(info.receiver, *flat, viewport)) continue;
+    const VeSpreadInfo pair = VePrimsShouldSpreadAgainst(*flat, info.receiver, viewport);
+    if (!pair || pair.centre_line) continue;
+    const PathRef edge = veGetExactEdge(pair, line_width, viewport);
+    if (edge->empty()) continue;
+    const VeOutline near_edge = {ve_stroke_outline(edge, 2 * line_width)};
+    VeArea area;
+    area.assign({&near_edge, 1});
+    VeEdge rest(end);
+    rest.hide_under(area, VeEdge::Sides::both);
+    const PathRef reached = rest.hidden();
+    if (reached->empty()) continue;
+    stroke_own_trap(pair, reached, line_width, viewport);
+    end = rest.rest();
+    if (end->empty()) break;
+  }
+  return end;
+}
+
 // An image that ends under the object has too little there to show in a choke, and one beside it
 // has nothing. The object spreads over it by what is missing.
-void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width) {
+void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width,
+                       VeVp& viewport) {
   const GPS_box box = clip_box(edge, line_width);
-  const PathRef hidden = veGetHiddenEdge(info, box);
-  if (hidden->empty()) return;
+  PathRef end = end_of_images(info, box, viewport);
+  if (end->empty()) return;
   const VeOutline near_edge = {ve_stroke_outline(edge, line_width)};
   const GPS_saved_state saved;
-  if (veClipToPath(near_edge, box) && clip_to_receiver(info.spreader, box)) {
-    veStrokeClippedSpreadPath(hidden, *info.colour, line_width);
-  }
+  if (!veClipToPath(near_edge, box)) return;
+  end = spread_up_to_image(info, end, line_width, viewport);
+  if (end->empty() || !clip_to_receiver(info.spreader, box)) return;
+  // Those decisions have replaced `info.colour`.
+  const VeSpreadInfo again = VePrimsShouldSpreadAgainst(info.spreader, info.receiver, viewport);
+  veStrokeClippedSpreadPath(end, *again.colour, line_width);
 }
 
 void stroke_on_twin(const VeTwinTrap& piece, const VeSpreadInfo& info, VeVp& viewport) {
@@ -107,7 +151,7 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   const VeTrapCourse course = course_of(info, line_width, view.viewport);
   if (course.edge->empty()) return;
   if (info) stroke_own_trap(info, course.edge, line_width, view.viewport);
-  if (info.from_image_side) make_up_for_choke(info, course.edge, line_width);
+  if (info.from_image_side) make_up_for_choke(info, course.edge, line_width, view.viewport);
   Vec<CarriedTrap> others;
   for (const VeTwinTrap& piece : course.below) {
     if (piece.is_twin) {

@@ -47,7 +47,7 @@ void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
   }
 }
 
-// The part of the trap's stroke that has the image below it. To cut more would open a gap.
+// The part of the trap's stroke that has images below it. To cut more would open a gap.
 VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
   if (!(line_width > 0) || edge->empty()) return {GPS_new_path()};
@@ -55,7 +55,12 @@ VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewp
   const VeOutline image = veGetClippedPrimPath({&info.spreader}, viewport);
   const GPS_cut below = GPS_cut_path(image.path, stroke.path->box().grown(1));
   if (below.covers_all(image.rule)) return stroke;
-  return veGPSintersectupaths(stroke, {below.path, image.rule});
+  Vec<VeOutline> images = {{below.path, image.rule}};
+  for (VePrim* twin : veHiddenTwinsOfImage(info, stroke.path->box(), viewport)) {
+    images.push_back(veGetClippedPrimPath({twin}, viewport));
+  }
+  if (images.size() == 1) return veGPSintersectupaths(stroke, images.front());
+  return veSubtractOutline(stroke, veSubtractOutlines(stroke, images));
 }
 
 // Of a cut along a line that crosses hundreds of others, only little concerns each.
@@ -93,6 +98,10 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
   });
   if (is_own) return cut;
   if (RipColour::of(prim).overprints()) cut = area_to_cut_from_overprint(prim, info, viewport);
+  // One beside that image still has to show.
+  if (vePrimIsIndeterminate(prim) && !cut.path->empty()) {
+    cut = veGPSintersectupaths(cut, veGetClippedPrimPath({&info.spreader}, viewport));
+  }
   if (!cut.path->empty()) cut.path = rings_near(cut.path, prim, viewport);
   if (cut.path->empty()) return cut;
   // Not the cut within the later object: where the two share a curve that would leave slivers.

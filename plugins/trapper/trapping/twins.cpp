@@ -396,6 +396,16 @@ double veLineWidthBehind(const VeSpreadInfo& info) {
   return GetSpreadAmount(info) + 2 * rip_pixel();
 }
 
+Vec<VePrim*> veHiddenTwinsOfImage(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewport) {
+  Vec<VePrim*> twins;
+  for (RipObjectsNear near(box); VePrim* prim = near.next();) {
+    if (prim == &info.spreader || !veIsAbove(info.receiver, *prim, viewport)) continue;
+    if (prim->may_not_spread || VeGetPrimZorder(*prim, viewport) < 0) continue;
+    if (is_twin_of(*prim, info.spreader, info.spreader_colour)) twins.push_back(prim);
+  }
+  return twins;
+}
+
 GPS_box veReachOfImage(VePrim& image) {
   double widest = 0;
   for (const int index : {kNormalWidth, kSmallTextWidth, kImageWidth, kBlackWidth}) {
