@@ -45,13 +45,18 @@ PathRef edge_of_pair(GPS_PathComp& graph, VePrim& lower, VePrim& upper, const GP
   return ve_checked(GPS_pathcomp_result_path(graph));
 }
 
-// What the lower one shows between two that go on in each other is less than this many pixels, as
-// their outlines were rounded.
+// What the lower one shows between two others that may go on in each other is less than this many
+// pixels, as their outlines were rounded.
 constexpr double kRounding = 0.75;
 
 bool look_alike(const VePrim& one, const VePrim& other) {
-  return vePrimIsIndeterminate(one) || vePrimIsIndeterminate(other) ||
-         RipColour::of(one).has_same_tints(RipColour::of(other));
+  const bool varied = vePrimIsIndeterminate(one);
+  return varied == vePrimIsIndeterminate(other) &&
+         (varied || RipColour::of(one).has_same_tints(RipColour::of(other)));
+}
+
+bool may_go_on_in(const VePrim& upper, const VePrim& prim) {
+  return vePrimIsIndeterminate(upper) || vePrimIsIndeterminate(prim) || look_alike(upper, prim);
 }
 
 PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& viewport) {
@@ -69,7 +74,7 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
     const VeArea& area = veGrid(viewport).area_of(*prim);
     // The lower primitive is on the right.
     open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
-    if (look_alike(*prim, upper)) {
+    if (may_go_on_in(upper, *prim) && !look_alike(lower, *prim)) {
       open.hide_under(area, VeEdge::Sides::right, kRounding * rip_pixel());
     }
     if (open.is_hidden()) return GPS_new_path();
