@@ -110,22 +110,15 @@ bool add_what_is_near(Pixels& pixels, const Reach& reach, Pixels& to) {
 
 // ---------------------------------------------------------------- traps
 
-bool has_opaque(const trap_colour& colour, const zone_run& run) {
-  const std::vector<trap_ink>& inks = run.objects.inks();
-  for (size_t i = 0; i < inks.size(); ++i) {
-    if (colour.tints[i] > 0 && inks[i].is_opaque()) return true;
-  }
-  return false;
-}
-
 // Nothing is seen under it but opaque inks, which may be printed later.
 bool is_solid_black(const trap_colour& colour, const zone_run& run) {
   const std::vector<trap_ink>& inks = run.objects.inks();
   bool black = false;
   for (size_t i = 0; i < inks.size(); ++i) {
+    if (colour.tints[i] > 0 && inks[i].is_opaque()) return false;
     black |= inks[i].is_black(colour.tints[i], run.settings.record);
   }
-  return black && !has_opaque(colour, run);
+  return black;
 }
 
 // Its other inks stay back from its edge.
@@ -295,16 +288,10 @@ class SpeckTraps {
     });
   }
 
-  // Of two colours an opaque one counts as the darker.
-  bool is_lighter_than_specks(const trap_colour& colour) const {
-    const bool opaque = has_opaque(colour, run_);
-    return opaque == has_opaque(colour_, run_) ? colour.density <= colour_.density : !opaque;
-  }
-
   // The inks that go on under another object lie on that, so it must not cover them.
   bool trap_with(trap_object& other, const pixel_box& near) {
     const trap_colour* colour = run_.objects.colour(other.colour);
-    const bool in_specks = colour && is_lighter_than_specks(*colour);
+    const bool in_specks = colour && colour->density <= colour_.density;
     const bool trapped = colour && !colour->inert &&
                          (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour));
     run_.painter.select(in_specks || !is_above(run_.objects.number_of(other)) ? stencil_ : other);
@@ -318,15 +305,15 @@ class SpeckTraps {
     });
   }
 
-  // False where they need none: each must have more than the other of some ink. Nor does black go
-  // on under an opaque one, for that would close small gaps in it.
+  // False where they need none: each must have more than the other of some ink. Nor does anything
+  // go on under an opaque one, for that would close small gaps in it.
   bool set_trap(const trap_colour& lighter, const trap_colour& darker) {
-    if (has_opaque(darker, run_) && is_solid_black(lighter, run_)) return false;
     std::vector<float> own(lighter.tints.size()), added(own.size(), SpreadColor::kAbsent);
     bool lighter_has_more = false, darker_has_more = false;
     for (size_t i = 0; i < own.size(); ++i) {
       const float dark = std::max(darker.tints[i], 0.0f);
       own[i] = std::max(lighter.tints[i], 0.0f);
+      if (own[i] != dark && run_.objects.inks()[i].is_opaque()) return false;
       if (own[i] > dark) added[i] = own[i];
       (own[i] > dark ? lighter_has_more : darker_has_more) |= own[i] != dark;
     }

@@ -47,7 +47,7 @@ PathRef edge_of_pair(GPS_PathComp& graph, VePrim& lower, VePrim& upper, const GP
 
 // What the lower one shows between two others that may go on in each other is less than this many
 // pixels, as their outlines were rounded.
-constexpr double kRounding = 0.75;
+constexpr double kRounding = 0.5;
 
 bool look_alike(const VePrim& one, const VePrim& other) {
   const bool varied = vePrimIsIndeterminate(one);
