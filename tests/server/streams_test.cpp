@@ -659,7 +659,9 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
                 {"apart on leaves", "12/F-I N", "kc k kc c kc|"},
                 {"no ordinals", "12/F", "k kc k c k|"},
                 {"underscores", "F(_) N", "hpk hpk|hk kh|"},
-                {"no blanks", "F(J) N", "hpk hpk|hk kh|"}};
+                {"no blanks", "F(J) N", "hpk hpk|hk kh|"},
+                {"ink in a title", "(HKS-13-K-F) N", "hcmk hcmk|"},
+                {"inks and a title", "(Black-week F I) N", "cmyk cmyk|hk kh|"}};
   const std::string two_up =
       "/Imposition true /BeginPage { 2 mod 36 mul 0 translate 0 0 36 144 rectclip } "
       "/EndPage { 2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse }";

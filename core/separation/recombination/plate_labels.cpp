@@ -59,11 +59,12 @@ size_t end_of_name(std::string_view text, size_t at, std::string_view name) {
   return at;
 }
 
-// There may be no blank beside it, as in "Black-2" and "HKS 43 N/2".
+// There may be no blank beside it, as in "Black-2" and "HKS 43 N/2". The title before may name it,
+// too.
 std::string with_ink_apart(std::string_view label, std::string_view ink) {
   const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || uint8_t(c) > 127; };
   const std::string text = in_small_letters(label), name = in_small_letters(ink);
-  for (size_t at = 0; at < text.size() && !name.empty(); ++at) {
+  for (size_t at = name.empty() ? 0 : text.size(); at-- > 0;) {
     const size_t end = end_of_name(text, at, name);
     if (end == text.npos) continue;
     const char before = at > 0 ? text[at - 1] : ' ';
@@ -197,10 +198,10 @@ std::pair<Words, Words> differing_words(Words one, Words other) {
 
 // Nothing but their inks differs in the labels of a page, where these name them. One may spell its
 // ink in another way than the plate's name does.
-bool are_alike(const PlateLabel& one, const PlateLabel& other) {
-  if (one.folio.empty() || other.folio.empty()) return false;
-  const auto [words, other_words] = differing_words(one.words, other.words);
-  if (words.size() == one.words.size()) return false;
+bool are_alike(const PlateLabel& one, const PlateLabel& other,
+               std::vector<std::string> PlateLabel::*all) {
+  const auto [words, other_words] = differing_words(one.*all, other.*all);
+  if (words.size() == (one.*all).size()) return false;
   const auto count = [](Words words, const std::vector<std::string>& ink) {
     return std::ranges::count_if(
         words, [&](const std::string& word) { return std::ranges::count(ink, word) > 0; });
@@ -210,10 +211,16 @@ bool are_alike(const PlateLabel& one, const PlateLabel& other) {
   return (is_ink && is_other_ink) || (is_ink && of_other_ink > 0) || (is_other_ink && of_ink > 0);
 }
 
+bool are_alike(const PlateLabel& one, const PlateLabel& other) {
+  return !one.folio.empty() && !other.folio.empty() &&
+         (are_alike(one, other, &PlateLabel::words) || are_alike(one, other, &PlateLabel::plain));
+}
+
 }  // namespace
 
 PlateLabel::PlateLabel(std::string_view label, std::string_view ink_name)
-    : words(words_of(with_ink_apart(in_utf8(label), ink_name))),
+    : plain(words_of(in_utf8(label))),
+      words(words_of(with_ink_apart(in_utf8(label), ink_name))),
       ink(words_of(ink_name)),
       folio(words) {
   const auto name = std::ranges::find_end(folio, ink);

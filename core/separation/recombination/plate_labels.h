@@ -19,6 +19,7 @@ struct PlateLabel {
   // The ink goes by the name that the job gives it, if it does.
   PlateLabel(std::string_view label, std::string_view ink);
 
+  std::vector<std::string> plain;       // as the label stands
   std::vector<std::string> words, ink;  // in small letters
   std::vector<std::string> folio;       // the words beside the ink's whole name
 };
