@@ -60,38 +60,14 @@ PathRef end_of_images(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewpo
   const PathRef hidden = veGetHiddenEdge(info, box);
   if (hidden->empty()) return hidden;
   VeEdge end(hidden);
-  for (VePrim* twin : veHiddenTwinsOfImage(info, hidden->box().grown(rip_pixel()), viewport)) {
-    end.hide_unless(VeEdge::Covers::nothing, veGrid(viewport).area_of(*twin), VeEdge::Sides::right,
-                    rip_pixel());
+  for (const VeOutline& image :
+       veImagesBesideHidden(info, hidden->box().grown(3 * rip_pixel()), viewport)) {
+    VeArea area;
+    area.assign({&image, 1});
+    end.hide_unless(VeEdge::Covers::nothing, area, VeEdge::Sides::right, rip_pixel());
     if (end.is_hidden()) return GPS_new_path();
   }
   return end.rest();
-}
-
-// A flat colour on the other side of a thin shape, no farther away than two traps, goes on to where
-// the image ends. Answers with the rest of that end. Lines have narrower traps, and may be so long
-// that it would take minutes to find their edges.
-PathRef spread_up_to_image(const VeSpreadInfo& info, PathRef end, double line_width,
-                           VeVp& viewport) {
-  if (info.receiver.has_object_width()) return end;
-  for (VePrim* flat : veGrid(viewport).near(end, line_width)) {
-    if (vePrimIsIndeterminate(*flat) || !veIsAbove(info.receiver, *flat, viewport)) continue;
-    const VeSpreadInfo pair = VePrimsShouldSpreadAgainst(*flat, info.receiver, viewport);
-    if (!pair || pair.centre_line) continue;
-    const PathRef edge = veGetExactEdge(pair, line_width, viewport);
-    if (edge->empty()) continue;
-    const VeOutline near_edge = {ve_stroke_outline(edge, 2 * line_width)};
-    VeArea area;
-    area.assign({&near_edge, 1});
-    VeEdge rest(end);
-    rest.hide_under(area, VeEdge::Sides::both);
-    const PathRef reached = rest.hidden();
-    if (reached->empty()) continue;
-    stroke_own_trap(pair, reached, line_width, viewport);
-    end = rest.rest();
-    if (end->empty()) break;
-  }
-  return end;
 }
 
 // An image that ends under the object has too little there to show in a choke, and one beside it
@@ -99,16 +75,13 @@ PathRef spread_up_to_image(const VeSpreadInfo& info, PathRef end, double line_wi
 void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                        VeVp& viewport) {
   const GPS_box box = clip_box(edge, line_width);
-  PathRef end = end_of_images(info, box, viewport);
+  const PathRef end = end_of_images(info, box, viewport);
   if (end->empty()) return;
   const VeOutline near_edge = {ve_stroke_outline(edge, line_width)};
   const GPS_saved_state saved;
-  if (!veClipToPath(near_edge, box)) return;
-  end = spread_up_to_image(info, end, line_width, viewport);
-  if (end->empty() || !clip_to_receiver(info.spreader, box)) return;
-  // Those decisions have replaced `info.colour`.
-  const VeSpreadInfo again = VePrimsShouldSpreadAgainst(info.spreader, info.receiver, viewport);
-  veStrokeClippedSpreadPath(end, *again.colour, line_width);
+  if (veClipToPath(near_edge, box) && clip_to_receiver(info.spreader, box)) {
+    veStrokeClippedSpreadPath(end, *info.colour, line_width);
+  }
 }
 
 void stroke_on_twin(const VeTwinTrap& piece, const VeSpreadInfo& info, VeVp& viewport) {

@@ -55,10 +55,8 @@ VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewp
   const VeOutline image = veGetClippedPrimPath({&info.spreader}, viewport);
   const GPS_cut below = GPS_cut_path(image.path, stroke.path->box().grown(1));
   if (below.covers_all(image.rule)) return stroke;
-  Vec<VeOutline> images = {{below.path, image.rule}};
-  for (VePrim* twin : veHiddenTwinsOfImage(info, stroke.path->box(), viewport)) {
-    images.push_back(veGetClippedPrimPath({twin}, viewport));
-  }
+  Vec<VeOutline> images = veImagesBesideHidden(info, stroke.path->box().grown(1), viewport);
+  images.push_back({below.path, image.rule});
   if (images.size() == 1) return veGPSintersectupaths(stroke, images.front());
   return veSubtractOutline(stroke, veSubtractOutlines(stroke, images));
 }

@@ -396,14 +396,20 @@ double veLineWidthBehind(const VeSpreadInfo& info) {
   return GetSpreadAmount(info) + 2 * rip_pixel();
 }
 
-Vec<VePrim*> veHiddenTwinsOfImage(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewport) {
-  Vec<VePrim*> twins;
+Vec<VeOutline> veImagesBesideHidden(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewport) {
+  Vec<VeOutline> images;
   for (RipObjectsNear near(box); VePrim* prim = near.next();) {
     if (prim == &info.spreader || !veIsAbove(info.receiver, *prim, viewport)) continue;
-    if (prim->may_not_spread || VeGetPrimZorder(*prim, viewport) < 0) continue;
-    if (is_twin_of(*prim, info.spreader, info.spreader_colour)) twins.push_back(prim);
+    if (is_twin_of(*prim, info.spreader, info.spreader_colour)) {
+      images.push_back(veGetClippedPrimPathWithin(*prim, box, viewport));
+    } else if (!images.empty() && !vePrimIsIndeterminate(*prim) &&
+               RipColour::of(*prim).hides_all()) {
+      const VeOutline above = veGetClippedPrimPathWithin(*prim, box, viewport);
+      for (VeOutline& image : images) image = veSubtractOutline(image, above);
+    }
+    std::erase_if(images, [](const VeOutline& image) { return image.path->empty(); });
   }
-  return twins;
+  return images;
 }
 
 GPS_box veReachOfImage(VePrim& image) {

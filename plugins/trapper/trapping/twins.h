@@ -40,9 +40,9 @@ double veLineWidthBehind(const VeSpreadInfo& info);
 
 // For a trap that is only painted.
 VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport);
-// The images that an object hides beside the one that spreads into it, within a box. One often
-// comes in strips, which show in a choke like a whole one.
-Vec<VePrim*> veHiddenTwinsOfImage(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewport);
+// What would show, without the object that an image spreads into, of the other images within a box.
+// One often comes in strips, which show in a choke like a whole one.
+Vec<VeOutline> veImagesBesideHidden(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewport);
 // What lies beyond has no part in a trap from the image's side.
 GPS_box veReachOfImage(VePrim& image);
 // For one from an image's side, where each twin must give way by itself: the edge that the receiver
