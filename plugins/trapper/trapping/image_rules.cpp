@@ -2,10 +2,15 @@
 #include "plugins/trapper/trapping/image_rules.h"
 
 #include "plugins/trapper/graphics/scan.h"
+#include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/page_grid.h"
 #include "plugins/trapper/primitives/pathtext.h"
+#include "plugins/trapper/primitives/rip_queries.h"
+#include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/colour_rules.h"
 #include "plugins/trapper/trapping/obstructors.h"
+#include "plugins/trapper/trapping/open_edge.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -119,17 +124,67 @@ bool has_narrow_parts(const VeOutline& shape) {
   return 8 * count > std::ssize(pixels.spans);
 }
 
+double length_of(const PathRef& path) {
+  double sum = 0;
+  for (GPS_path_walk walk(*path); const GPS_pathelement* element = walk.next();) {
+    if (element->kind != SegmentKind::moveto) sum += length(element->to - element->from);
+  }
+  return sum;
+}
+
+// As strips and tiles do, in which programs write a photograph: it has the other on one side of a
+// good part of its edge. What lies on or below another has it on both.
+bool goes_on_in(VePrim& image, VePrim& other, VeVp& viewport) {
+  const PathRef outline = veGetClippedPrimPath({&image}, viewport).path;
+  const VeEdge edge(outline);
+  const VeArea& area = veGrid(viewport).area_of(other);
+  const auto is_good_part = [&](double reach) {
+    const auto length_under = [&](VeEdge::Sides sides) {
+      VeEdge part = edge;
+      part.hide_under(area, sides, reach);
+      return length_of(part.hidden());
+    };
+    const double on_one_side = 2 * length_under(VeEdge::Sides::both) -
+                               length_under(VeEdge::Sides::left) -
+                               length_under(VeEdge::Sides::right);
+    return 8 * on_one_side > length_of(outline);
+  };
+  // They may overlap by a row of samples.
+  return is_good_part(rip_pixel() / 2) || is_good_part(VeGetCurDefaultSpreadWidth(kImageWidth) / 2);
+}
+
+// The image and those that go on where it ends, which are marked with what it is taken for.
+Vec<VePrim*> pieces_of_picture(VePrim& image, VeVp& viewport) {
+  image.is_fine = false;
+  Vec<VePrim*> pieces = {&image};
+  for (size_t i = 0; i < pieces.size() && vePrimIsRaster(image); i++) {
+    VePrim& piece = *pieces[i];
+    for (RipObjectsNear near(veClipCPrim(piece)); VePrim* prim = near.next();) {
+      if (prim->is_fine || !vePrimIsRaster(*prim)) continue;
+      if (!goes_on_in(piece, *prim, viewport) && !goes_on_in(*prim, piece, viewport)) continue;
+      prim->is_fine = false;
+      pieces.push_back(prim);
+    }
+  }
+  return pieces;
+}
+
 // Whether an image is only the colour of lettering, rules or a frame. Nobody sees what a larger one
 // loses along its edge.
 bool is_fine(VePrim& image, VeVp& viewport) {
   if (image.is_fine) return *image.is_fine;
+  const Vec<VePrim*> pieces = pieces_of_picture(image, viewport);
   VeOutline shape = veGetClippedPrimPath({&image}, viewport);
+  for (VePrim* piece : std::span(pieces).subspan(1)) {
+    shape.path.make_private().append(*veGetClippedPrimPath({piece}, viewport).path);
+  }
   bool fine = has_narrow_parts(shape);
   if (!fine) {
     shape.path.make_private().transform({0, 1, 1, 0, 0, 0});
     fine = has_narrow_parts(shape);
   }
-  return image.is_fine.emplace(fine);
+  for (VePrim* piece : pieces) piece->is_fine = fine;
+  return fine;
 }
 
 }  // namespace
