@@ -49,13 +49,16 @@ bool is_fill(const dl_object& object) {
   return record.one_tint == Flatness::flat;
 }
 
-// That has all of its clip or box. Another plate may show one tint there.
-bool is_gradient(const dl_object& object) {
-  if (is_fill(object)) return false;
+// That has all of its clip or box. Another plate may have a plain fill there.
+bool is_picture(const dl_object& object) {
   if (object.kind != DlKind::image) return object.kind == DlKind::group;
   const image_dl_record& record = *static_cast<const dl_image&>(object).record;
   const ps_matrix& m = record.geometry.matrix;
   return !record.mask && ((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0));
+}
+
+bool is_gradient(const dl_object& object) {
+  return !is_fill(object) && is_picture(object);
 }
 
 plate_mark mark_of(const vignette_candidate& member) {
@@ -347,7 +350,7 @@ bool JoinedObjects::index_gradients() {
     const joined_object& held = held_[place];
     const bool first = held.blend && (place == 0 || held_[place - 1].blend != held.blend);
     const pixel_box& bounds = first ? blend(held.blend).bounds : held.bounds;
-    if ((first || is_gradient(*held.object)) && may_be_joined(held) &&
+    if ((first || is_picture(*held.object)) && may_be_joined(held) &&
         !gradients_.add({double(bounds.x1), double(bounds.y1)}, place)) {
       return false;
     }
@@ -454,7 +457,7 @@ bool JoinedObjects::stands_for_next(uint32_t place, const plate_mark& mark) cons
   const dl_object &fill = *held_[place].object, &next = *held_[cursor_].object;
   return dl_object_is_captured(next) &&
          !(plates_of_color(*fill.color) & plates_of_color(*next.color)) &&
-         recombine_areas_agree(mark_at(cursor_), mark, tolerance_) && is_gradient(next);
+         recombine_areas_agree(mark_at(cursor_), mark, tolerance_) && is_picture(next);
 }
 
 // What is in no blend yet becomes a member of `blend`.
@@ -498,7 +501,8 @@ AddResult JoinedObjects::add_earlier(Match match, const plate_mark& mark) {
 AddResult JoinedObjects::add_to_area(uint32_t place, const plate_mark& mark) {
   while (held_[place].partner) --place;
   put_waiting_below(place);
-  const bool below = is_fill(mark.object);
+  const bool on_fill = !held_[place].blend && is_fill(*held_[place].object);
+  const bool below = on_fill ? !is_picture(mark.object) : is_fill(mark.object);
   const uint32_t end = end_of_unit(place);
   cursor_ = below ? place : end;
   const AddResult result = insert(mark, 0, false);
@@ -596,7 +600,10 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
       (gradient ? match.place != cursor_
                 : !is_close_behind(match.place, cursor_) && is_fill(*object))) {
     uint32_t area;
-    if (!find_area(mark, gradient, area)) return AddResult::no_memory;
+    if (!find_area(mark, gradient, area) ||
+        (area == kNoPlace && !gradient && is_picture(*object) && !find_area(mark, true, area))) {
+      return AddResult::no_memory;
+    }
     const bool may_be_other = gradient && match.exact;  // however far that is
     if (area != kNoPlace && !may_be_other && !is_close_behind(match.place, area))
       return add_to_area(area, mark);
