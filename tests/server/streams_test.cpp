@@ -173,6 +173,9 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
   server.drop("tagged behind blanks",
               "\n" + documents[12].text + "\4" + control + "@PJL ENTER LANGUAGE=POSTSCRIPT\n\n" +
                   documents[13].text + "\4" + leave + block.substr(0, 2) + documents[12].text);
+  server.drop("tagged before a figure",
+              "\1M%!PS\nsave 5 5 20 50 rectfill showpage restore\n\4%!PS-Adobe-3.0 EPSF-3.0\n"
+              "5 5 20 60 rectfill showpage\n");
   const std::string said = server.run();
   std::vector<Bytes> wanted;
   for (const auto& document : documents) {
@@ -193,6 +196,9 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       << said;
   EXPECT_TRUE(pages(server, "tagged behind blanks") ==
               std::vector<Bytes>({wanted[12], wanted[13], wanted[12]}))
+      << said;
+  EXPECT_TRUE(pages(server, "tagged before a figure") ==
+              std::vector<Bytes>({wanted[13], wanted[12]}))
       << said;
   EXPECT_EQ(server.files("Spool").size(), 1u) << "it has failed\n" << said;
 }

@@ -17,8 +17,7 @@ class TaggedBinaryDecoder : public FilterCodec {
       if (byte == kFileEnd || byte == kEndsJob) {
         run.ended = true;
         // Where the whole job is in this form, that ends with it.
-        if (byte == kEndsJob && !(source->flags & kFileOfJob))
-          static_cast<void>(job_ends(source, false));
+        if (byte == kEndsJob && !(source->flags & kFileOfJob)) end_job(source);
         return byte == kFileEnd ? source_ended(source, PsError::none) : PsError::none;
       }
       if (byte == kMark) {

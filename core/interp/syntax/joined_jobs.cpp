@@ -365,6 +365,12 @@ bool job_ends(file_record* file, bool in_comment) {
   return ends;
 }
 
+void end_job(file_record* file) {
+  if (!(file->flags & kFileOfJobs)) return;
+  file_ungetc(file);
+  file->flags |= kFileEof;
+}
+
 bool job_breaks_off(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);

@@ -22,6 +22,8 @@ void note_job_file(file_record* file);
 // For the scanner, which has taken such a byte in a comment or between tokens. Where it ends the
 // job it is given back, and the file counts as read to its end.
 [[nodiscard]] bool job_ends(file_record* file, bool in_comment);
+// For who knows that such a byte, which was just taken, is none of the job's own.
+void end_job(file_record* file);
 // For who has taken it in the text of a string or picture: whether that has lost its end, and
 // another program begins there. The same holds then.
 [[nodiscard]] bool job_breaks_off(file_record* file);
