@@ -6,6 +6,7 @@
 
 #include "app/managers/calibration_groups.h"
 #include "app/managers/device_prefs.h"
+#include "app/managers/editing/same_record.h"
 #include "app/managers/needs.h"
 #include "app/managers/output_devices.h"
 #include "app/shell/output/current_device.h"
@@ -123,14 +124,26 @@ void OnCalibrationsRenamed(const CalibrationPlace& place,
     follow(curve);
     if (curve == kNoName) group = kNoName;
   };
-  change_all(users, [&](PageSetup& setup) {
+  auto follow_all = [&](auto& record) {
     if (place.owner == kPressDevice) {
-      follow_press(setup.intended_group, setup.intended_dot_gain);
-      follow_press(setup.actual_group, setup.actual_dot_gain);
-    } else {
-      follow(place.owner == kCurvesDevice ? setup.tone_curves : setup.calibration_set);
+      follow_press(record.intended_group, record.intended_dot_gain);
+      follow_press(record.actual_group, record.actual_dot_gain);
+    } else if (place.owner == kCurvesDevice) {
+      follow(record.tone_curves);
+    } else if (record.calibration_group == place.group) {
+      follow(record.calibration_set);
     }
-  });
+  };
+  change_all(users, follow_all);
+  // New page setups begin with what was chosen last.
+  const bool is_for_all = place.owner == kPressDevice || place.owner == kCurvesDevice;
+  for (const std::string& device : DeviceNames()) {
+    if (!is_for_all && device != place.owner) continue;
+    DeviceUserPrefs prefs = LoadDeviceUserPrefs(device);
+    const DeviceUserPrefs before = prefs;
+    follow_all(prefs);
+    if (!IsSameRecord(kDeviceUserPrefsRecord, &before, &prefs)) SaveDeviceUserPrefs(prefs);
+  }
 }
 
 void OnColorSetupDeleted(std::string_view device, std::string_view space, std::string_view name) {

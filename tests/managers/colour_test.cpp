@@ -80,7 +80,8 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
     follow({"edit", "match_resolution", "ok", "ok", "ok", "ok"});
     EXPECT_NEAR(printed(100 * ink_of("0.5 setgray")), 50, 1);
 
-    // Its page setup goes with it to another name, and not to a new set that takes the old one.
+    // Its page setup goes with it to another name, and not to a new set that takes the old one. So
+    // does what the next new page setup begins with.
     open_gray_sets();
     follow({"#Film (a/b) 5% ü", "edit"});
     op->type("name", "Film");
@@ -88,6 +89,8 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
     op->type("name", "Film (a/b) 5% ü");
     follow({"ok", "ok"});
     EXPECT_NEAR(printed(100 * ink_of("0.5 setgray")), 50, 1);
+    EXPECT_THAT(server_.dv.read("Config/Devices/DevPrefs/TIFF"),
+                HasSubstr("/CalibrationSet (Film)"));
 
     open_gray_sets();
     follow({"#Film", "delete"});
