@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "core/dl/display_list.h"
 #include "core/dl/objects.h"
 #include "core/graphics/page_frame.h"
+#include "core/images/image_record.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/trap_zones.h"
 
@@ -39,6 +41,33 @@ auto colour_key(const dl_object& object) {
 bool paints_nothing(const trap_colour& colour) {
   return colour.overprints &&
          std::ranges::all_of(colour.tints, [](float tint) { return tint < 0; });
+}
+
+// As if there were no clip; of some kinds nobody asks that.
+pixel_box whole_box_of(const dl_object& object) {
+  if (object.kind == DlKind::rect) return static_cast<const dl_rect&>(object).box;
+  if (object.kind == DlKind::fill) {
+    const edge_list& edges = *static_cast<const dl_fill&>(object).edges;
+    pixel_box box = edges.extents;
+    if (edges.right_clipped) box.x2 = std::numeric_limits<int32_t>::max();
+    return box;
+  }
+  if (object.kind != DlKind::image && object.kind != DlKind::stencil) return kNoPixels;
+  const image_geometry& image = static_cast<const dl_image&>(object).record->geometry;
+  const ps_box box =
+      bbox_transform({0, 0, double(image.width), double(image.height)}, image.matrix);
+  return {device_pixel(box.x1), device_pixel(box.y1), device_pixel(box.x2), device_pixel(box.y2)};
+}
+
+// What begins where its clip ends, as the other page of a spread does, still has the pixels that
+// both touch. Nobody sees these, but a trap for them would be many times as wide.
+bool is_left_by_clip(const dl_member& piece) {
+  const dl_object& object = *piece.object;
+  if (object.trap_role != TrapRole::shape || !object.state) return false;
+  const pixel_box &shown = piece.bounds, &clip = object.state->clip->box;
+  const pixel_box whole = whole_box_of(object);
+  return (shown.x1 == shown.x2 && whole.x1 < whole.x2 && clip.x1 < clip.x2) ||
+         (shown.y1 == shown.y2 && whole.y1 < whole.y2 && clip.y1 < clip.y2);
 }
 
 }  // namespace
@@ -93,6 +122,7 @@ bool TrapObjects::collect(const pixel_box& page) {
   if (!add_objects() || !find_underbases(objects_, inks_)) return false;
   for (trap_object& object : objects_) {
     if (object.first().trap_role == TrapRole::unseen) continue;
+    if (std::ranges::all_of(object.pieces, is_left_by_clip)) continue;
     if (!find_colour(object) || !trapping_goes_on()) return false;
     if (object.underbase == kAllInks) continue;
     if (object.colour && paints_nothing(*colour(object.colour))) continue;
