@@ -144,6 +144,10 @@ TEST(PageSetup, GivesAPlateForEachInk) {
        "1 0 0 0 setcmykcolor 9 9 9 9 rectfill showpage",
        {"(C)", "Gold)"}},
       {"",
+       "9 9 scale 2 1 8 [2 0 0 1 0 0] { (\\000\\200) } 0 0 1 0 (Gold) findcmykcustomcolor "
+       "customcolorimage showpage",
+       {"(Gold)"}},
+      {"",
        "[/Separation /Gray /DeviceGray { 1 exch sub }] setcolorspace 1 setcolor 0 0 9 9 rectfill "
        "1 0 0 0 setcmykcolor 9 9 9 9 rectfill showpage",
        {"(C)", "(Gray)"}},
