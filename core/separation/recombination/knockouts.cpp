@@ -5,6 +5,7 @@
 #include <bit>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <tuple>
 #include <vector>
 
@@ -150,6 +151,7 @@ class Knockouts {
   void note(uint32_t at, PlateSet plates);
   bool takes_white(uint32_t at) const;
   bool is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const;
+  bool have_common_pixels(uint32_t lower, uint32_t upper, bool& common) const;
   bool find_white(uint32_t at, PlateSet shown, PlateSet& white);
   bool take(dl_object& object, PlateSet white) const;
   bool find_rim(const joined_object& below, std::vector<uint32_t> takers, bool& rim) const;
@@ -220,12 +222,31 @@ bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const {
   return true;
 }
 
+// More than those that both touch.
+bool Knockouts::have_common_pixels(uint32_t lower, uint32_t upper, bool& common) const {
+  const pixel_box &below = objects_[lower].bounds, &above = objects_[upper].bounds;
+  pixel_box part;
+  if (!intersect(below, above, part) || part.x2 - part.x1 < kRim || part.y2 - part.y1 < kRim)
+    return true;
+  AreaRuns runs, others;
+  if (!find_runs(objects_[lower], part, runs) || !find_runs(objects_[upper], part, others))
+    return false;
+  auto at = others.begin();
+  common = std::ranges::any_of(runs, [&](const RowRun& run) {
+    while (at != others.end() && std::tie(at->y, at->x2) < std::tie(run.y, run.x1)) ++at;
+    return at != others.end() && at->y == run.y && at->x1 <= run.x2;
+  });
+  return true;
+}
+
 // The plates that have nothing there but white, of one fill. Not that of a ground whose own ink is
-// to be seen below the object, as a shadow leaves it: its white would hide traps. But white of a
+// to be seen below the object, as a shadow leaves it: its white would hide traps. Nor that of one
+// which lies below the ink of others that is to be seen. But white of a
 // picture's very size is its own, though an underbase may have been taken for the same fill.
 bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
   const pixel_box &bounds = objects_[at].bounds, squares = squares_.under(bounds);
   std::vector<Fill> fills;
+  std::optional<uint32_t> ink_below;  // the highest object whose ink may show through
   bool failed = false;
   for (PlateSet lacking = inks_.all_plates() & ~shown & ~apart_; lacking && !failed;
        lacking &= lacking - 1) {
@@ -239,10 +260,18 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
       if (is_white(other)) failed = !is_hidden(other, at, hidden);
       return hidden;
     });
-    if (last == 0 || patience_ < 0 || !is_white(last - 1)) continue;
+    if (last == 0 || patience_ < 0) continue;
+    if (!is_white(last - 1)) {
+      if (!(inks_.light_plates() >> plate & 1)) ink_below = std::max(ink_below, {last - 1});
+      continue;
+    }
     white |= PlateSet{1} << plate;
     fills.push_back({last - 1, plate});
   }
+  const bool is_above_all = std::ranges::all_of(
+      fills, [&](const Fill& fill) { return !ink_below || fill.first > *ink_below; });
+  bool lies_on_ink = false;
+  if (failed || (!is_above_all && !have_common_pixels(*ink_below, at, lies_on_ink))) return false;
   const PlateSet hidden = shown | white;
   for (const Fill& fill : fills) {
     const PlateSet plates = own_[fill.first];
@@ -250,7 +279,7 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
     const bool is_underbase = !(below & ~inks_.light_plates()) &&
                               !is_plain_fill(*objects_[at].object) &&
                               are_alike(objects_[fill.first].bounds, bounds);
-    if (below && !is_underbase) {
+    if ((below && !is_underbase) || (lies_on_ink && fill.first < *ink_below)) {
       white &= ~(PlateSet{1} << fill.second);
     } else if (!(plates & shown)) {  // white on the picture's own plates is there to be seen
       takers_[fill].push_back(at);

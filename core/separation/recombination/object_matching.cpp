@@ -201,12 +201,16 @@ bool clip_chains_agree(const dl_clip_element* one, const dl_clip_element* other,
 
 // Where a rectangle, a fill or a gradient paints, as a clip.
 dl_clip_element area_of(const plate_mark& mark) {
-  dl_clip_element area = {mark.bounds, mark.object.state->clip->shapes(), nullptr, {}, false, {}};
-  if (mark.object.kind == DlKind::fill) {
-    area.shape = as<dl_fill>(mark.object).edges;
-    area.rule = as<dl_fill>(mark.object).rule;
-    if (mark.shape.known()) area.description = &mark.shape;
-  }
+  const dl_clip_element* clip = mark.object.state->clip->shapes();
+  dl_clip_element area = {mark.bounds, clip, nullptr, {}, false, {}};
+  if (mark.object.kind != DlKind::fill) return area;
+  const auto& fill = as<dl_fill>(mark.object);
+  // As `clippath fill` does.
+  const bool fills_clip = clip && !clip->outside && dl_shapes_equal(*clip->shape, *fill.edges);
+  if (fills_clip) return area;
+  area.shape = fill.edges;
+  area.rule = fill.rule;
+  if (mark.shape.known()) area.description = &mark.shape;
   return area;
 }
 
