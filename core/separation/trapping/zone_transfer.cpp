@@ -3,6 +3,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/dl/colorant_marks.h"
 #include "core/geometry/vectors.h"
 #include "core/graphics/page_frame.h"
 #include "core/graphics/paths/edge_builder.h"
@@ -66,7 +67,7 @@ class Transfer {
     if (std::ranges::binary_search(veils_, run_.objects.number_of(object))) return true;
     bool hidden;
     if (!is_hidden(object, hidden)) return false;
-    if (hidden) return true;
+    if (hidden || is_rim(object)) return true;
     bool is_fine;
     if (!trap_fine_stencil(run_, object, is_fine)) return false;
     if (is_fine) return true;
@@ -104,6 +105,8 @@ class Transfer {
   }
 
  private:
+  static constexpr int kMostInRow = 1000;  // pictures
+
   struct Cover {
     TrapObject number;
     InkSet kept;  // below it
@@ -235,6 +238,45 @@ class Transfer {
       }
     }
     return true;
+  }
+
+  // A picture may show a row of pixels less than a box of its size does. Nobody sees what is left
+  // of that, but a trap for it would be many times as wide.
+  bool is_rim(const trap_object& object) {
+    const pixel_box& box = object.box;
+    const pixel_box inside = {box.x1 + 1, box.y1 + 1, box.x2 - 1, box.y2 - 1};
+    return object.first().trap_role == TrapRole::shape && inside.x1 < inside.x2 &&
+           inside.y1 < inside.y2 && lies_below_pictures(object, inside, kMostInRow) &&
+           !lies_below_pictures(object, box, kMostInRow);
+  }
+
+  // From the top left pixel on, since a picture often comes in strips or tiles.
+  bool lies_below_pictures(const trap_object& object, pixel_box rest, int most_in_row) {
+    while (rest.y1 <= rest.y2) {
+      pixel_box picture;
+      const bool is_covered =
+          run_.objects.tree().any({rest.x1, rest.y1, rest.x1, rest.y1}, [&](uint32_t number) {
+            picture = run_.objects.object(number)->box;
+            return number > run_.objects.number_of(object) &&
+                   hides(run_.objects.object(number)->first(), object.first());
+          });
+      if (!is_covered || most_in_row == 0) return false;
+      const pixel_box beside = {picture.x2 + 1, rest.y1, rest.x2, std::min(picture.y2, rest.y2)};
+      if (beside.x1 <= beside.x2 && !lies_below_pictures(object, beside, most_in_row - 1))
+        return false;
+      rest.y1 = picture.y2 + 1;
+    }
+    return true;
+  }
+
+  bool hides(const dl_object& picture, const dl_object& below) const {
+    if (picture.kind != DlKind::image || picture.state->clip->shapes() || picture.state->pattern)
+      return false;
+    const image_dl_record& record = *static_cast<const dl_image&>(picture).record;
+    return !record.mask && !record.geometry.rotated &&
+           std::ranges::none_of(run_.objects.inks(), [&](const trap_ink& ink) {
+             return keeps_ink_below(picture, ink) && dl_object_marks(below, ink.colorant);
+           });
   }
 
   bool has_all_pixels(const dl_object& object, const pixel_box& box, bool& has_all) {
