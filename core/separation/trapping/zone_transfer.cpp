@@ -240,18 +240,19 @@ class Transfer {
     return true;
   }
 
-  // A picture may show a row of pixels less than a box of its size does. Nobody sees what is left
-  // of that, but a trap for it would be many times as wide.
+  // A picture may show a row of pixels less than a box of its size does, and so may a box whose
+  // numbers were rounded. Nobody sees what is left of the lower one, but a trap for it would be
+  // many times as wide.
   bool is_rim(const trap_object& object) {
     const pixel_box& box = object.box;
     const pixel_box inside = {box.x1 + 1, box.y1 + 1, box.x2 - 1, box.y2 - 1};
     return object.first().trap_role == TrapRole::shape && inside.x1 < inside.x2 &&
-           inside.y1 < inside.y2 && lies_below_pictures(object, inside, kMostInRow) &&
-           !lies_below_pictures(object, box, kMostInRow);
+           inside.y1 < inside.y2 && lies_below_others(object, inside, kMostInRow) &&
+           !lies_below_others(object, box, kMostInRow);
   }
 
   // From the top left pixel on, since a picture often comes in strips or tiles.
-  bool lies_below_pictures(const trap_object& object, pixel_box rest, int most_in_row) {
+  bool lies_below_others(const trap_object& object, pixel_box rest, int most_in_row) {
     while (rest.y1 <= rest.y2) {
       pixel_box picture;
       const bool is_covered =
@@ -262,21 +263,25 @@ class Transfer {
           });
       if (!is_covered || most_in_row == 0) return false;
       const pixel_box beside = {picture.x2 + 1, rest.y1, rest.x2, std::min(picture.y2, rest.y2)};
-      if (beside.x1 <= beside.x2 && !lies_below_pictures(object, beside, most_in_row - 1))
+      if (beside.x1 <= beside.x2 && !lies_below_others(object, beside, most_in_row - 1))
         return false;
       rest.y1 = picture.y2 + 1;
     }
     return true;
   }
 
-  bool hides(const dl_object& picture, const dl_object& below) const {
-    if (picture.kind != DlKind::image || picture.state->clip->shapes() || picture.state->pattern)
+  // All that the other has in its box.
+  bool hides(const dl_object& object, const dl_object& below) const {
+    if (object.state->clip->shapes() || object.state->pattern) return false;
+    if (object.kind == DlKind::image) {
+      const image_dl_record& record = *static_cast<const dl_image&>(object).record;
+      if (record.mask || record.geometry.rotated) return false;
+    } else if (object.kind != DlKind::rect) {
       return false;
-    const image_dl_record& record = *static_cast<const dl_image&>(picture).record;
-    return !record.mask && !record.geometry.rotated &&
-           std::ranges::none_of(run_.objects.inks(), [&](const trap_ink& ink) {
-             return keeps_ink_below(picture, ink) && dl_object_marks(below, ink.colorant);
-           });
+    }
+    return std::ranges::none_of(run_.objects.inks(), [&](const trap_ink& ink) {
+      return keeps_ink_below(object, ink) && dl_object_marks(below, ink.colorant);
+    });
   }
 
   bool has_all_pixels(const dl_object& object, const pixel_box& box, bool& has_all) {
