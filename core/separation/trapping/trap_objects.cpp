@@ -46,31 +46,37 @@ bool paints_nothing(const trap_colour& colour) {
 // As if there were no clip; of some kinds nobody asks that.
 pixel_box whole_box_of(const dl_object& object) {
   if (object.kind == DlKind::rect) return static_cast<const dl_rect&>(object).box;
-  if (object.kind == DlKind::fill) {
-    const edge_list& edges = *static_cast<const dl_fill&>(object).edges;
-    pixel_box box = edges.extents;
-    if (edges.right_clipped) box.x2 = std::numeric_limits<int32_t>::max();
-    return box;
-  }
-  if (object.kind != DlKind::image && object.kind != DlKind::stencil) return kNoPixels;
-  const image_geometry& image = static_cast<const dl_image&>(object).record->geometry;
-  const ps_box box =
-      bbox_transform({0, 0, double(image.width), double(image.height)}, image.matrix);
-  return {device_pixel(box.x1), device_pixel(box.y1), device_pixel(box.x2), device_pixel(box.y2)};
+  if (object.kind == DlKind::image || object.kind == DlKind::stencil)
+    return box_of_outline(static_cast<const dl_image&>(object));
+  if (object.kind != DlKind::fill) return kNoPixels;
+  const edge_list& edges = *static_cast<const dl_fill&>(object).edges;
+  pixel_box box = edges.extents;
+  if (edges.right_clipped) box.x2 = std::numeric_limits<int32_t>::max();
+  return box;
 }
 
 // What begins where its clip ends, as the other page of a spread does, still has the pixels that
 // both touch. Nobody sees these, but a trap for them would be many times as wide.
 bool is_left_by_clip(const dl_member& piece) {
   const dl_object& object = *piece.object;
-  if (object.trap_role != TrapRole::shape || !object.state) return false;
-  const pixel_box &shown = piece.bounds, &clip = object.state->clip->box;
   const pixel_box whole = whole_box_of(object);
-  return (shown.x1 == shown.x2 && whole.x1 < whole.x2 && clip.x1 < clip.x2) ||
-         (shown.y1 == shown.y2 && whole.y1 < whole.y2 && clip.y1 < clip.y2);
+  if (object.trap_role != TrapRole::shape || whole == kNoPixels) return false;
+  const pixel_box& clip = object.state->clip->box;
+  const auto only_touch = [](int32_t clip1, int32_t clip2, int32_t from, int32_t to) {
+    return clip1 < clip2 && ((from == clip2 && to > clip2) || (to == clip1 && from < clip1));
+  };
+  return only_touch(clip.x1, clip.x2, whole.x1, whole.x2) ||
+         only_touch(clip.y1, clip.y2, whole.y1, whole.y2);
 }
 
 }  // namespace
+
+pixel_box box_of_outline(const dl_image& object) {
+  const image_geometry& image = object.record->geometry;
+  const ps_box box =
+      bbox_transform({0, 0, double(image.width), double(image.height)}, image.matrix);
+  return {device_pixel(box.x1), device_pixel(box.y1), device_pixel(box.x2), device_pixel(box.y2)};
+}
 
 pixel_box reach_of_traps(const pixel_box& box, double width, const pixel_box& page) {
   auto pixels = [&](double resolution) {

@@ -76,6 +76,9 @@ struct trap_glyph {
 // Of an object that is text: the top left pixel of a form, and else the page's.
 ps_point origin_of_glyph(const dl_object& character);
 
+// The pixels that a fill of its size would have, clip or not: a picture may have a row less.
+pixel_box box_of_outline(const dl_image& object);
+
 // Where on the page the traps of a box can be, and a little more. Their width is in points.
 pixel_box reach_of_traps(const pixel_box& box, double width, const pixel_box& page);
 

@@ -240,45 +240,45 @@ class Transfer {
     return true;
   }
 
-  // A picture may show a row of pixels less than a box of its size does, and so may a box whose
-  // numbers were rounded. Nobody sees what is left of the lower one, but a trap for it would be
-  // many times as wide.
+  // A picture may show a row of pixels less than a box of its size does. Nobody sees what is left
+  // of that, but a trap for it would be many times as wide.
   bool is_rim(const trap_object& object) {
-    const pixel_box& box = object.box;
-    const pixel_box inside = {box.x1 + 1, box.y1 + 1, box.x2 - 1, box.y2 - 1};
-    return object.first().trap_role == TrapRole::shape && inside.x1 < inside.x2 &&
-           inside.y1 < inside.y2 && lies_below_others(object, inside, kMostInRow) &&
-           !lies_below_others(object, box, kMostInRow);
+    return object.first().trap_role == TrapRole::shape &&
+           lies_below_pictures(object, object.box, kMostInRow);
   }
 
   // From the top left pixel on, since a picture often comes in strips or tiles.
-  bool lies_below_others(const trap_object& object, pixel_box rest, int most_in_row) {
+  bool lies_below_pictures(const trap_object& object, pixel_box rest, int most_in_row) {
+    const TrapObject own = run_.objects.number_of(object);
     while (rest.y1 <= rest.y2) {
       pixel_box picture;
-      const bool is_covered =
-          run_.objects.tree().any({rest.x1, rest.y1, rest.x1, rest.y1}, [&](uint32_t number) {
-            picture = run_.objects.object(number)->box;
-            return number > run_.objects.number_of(object) &&
-                   hides(run_.objects.object(number)->first(), object.first());
-          });
-      if (!is_covered || most_in_row == 0) return false;
+      const auto is_picture_above = [&](uint32_t number) {
+        const dl_object& above = run_.objects.object(number)->first();
+        return number > own && is_plain_picture(above, picture) && picture.x1 <= rest.x1 &&
+               picture.y1 <= rest.y1 && picture.x2 >= rest.x1 && picture.y2 >= rest.y1 &&
+               hides_inks(above, object.first());
+      };
+      // It may begin a pixel farther on than a box would.
+      const pixel_box near = {rest.x1 - 1, rest.y1 - 1, rest.x1 + 1, rest.y1 + 1};
+      if (most_in_row == 0 || !run_.objects.tree().any(near, is_picture_above)) return false;
       const pixel_box beside = {picture.x2 + 1, rest.y1, rest.x2, std::min(picture.y2, rest.y2)};
-      if (beside.x1 <= beside.x2 && !lies_below_others(object, beside, most_in_row - 1))
+      if (beside.x1 <= beside.x2 && !lies_below_pictures(object, beside, most_in_row - 1))
         return false;
       rest.y1 = picture.y2 + 1;
     }
     return true;
   }
 
-  // All that the other has in its box.
-  bool hides(const dl_object& object, const dl_object& below) const {
-    if (object.state->clip->shapes() || object.state->pattern) return false;
-    if (object.kind == DlKind::image) {
-      const image_dl_record& record = *static_cast<const dl_image&>(object).record;
-      if (record.mask || record.geometry.rotated) return false;
-    } else if (object.kind != DlKind::rect) {
+  // And where it would lie if it had the pixels of a box.
+  static bool is_plain_picture(const dl_object& object, pixel_box& where) {
+    if (object.kind != DlKind::image || object.state->clip->shapes() || object.state->pattern)
       return false;
-    }
+    const auto& picture = static_cast<const dl_image&>(object);
+    return !picture.record->mask && !picture.record->geometry.rotated &&
+           intersect(box_of_outline(picture), object.state->clip->box, where);
+  }
+
+  bool hides_inks(const dl_object& object, const dl_object& below) const {
     return std::ranges::none_of(run_.objects.inks(), [&](const trap_ink& ink) {
       return keeps_ink_below(object, ink) && dl_object_marks(below, ink.colorant);
     });
