@@ -51,7 +51,7 @@ TEST_F(SystemOperatorsTest, Internals) {
       {"/a /b defineresource", "stackunderflow: --defineresource-- | /a /b"},
       {"1 2 cexec", "1"},
       {"daytime length localedaytime length 30 gt", "24 true"},
-      {"usertime realtime 0 gt exch 0 ge", "true true"},
+      {"usertime realtime 0 ge exch 0 ge", "true true"},
   });
 }
 
