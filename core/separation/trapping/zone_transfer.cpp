@@ -243,8 +243,10 @@ class Transfer {
   // A picture may show a row of pixels less than a box of its size does. Nobody sees what is left
   // of that, but a trap for it would be many times as wide.
   bool is_rim(const trap_object& object) {
-    return object.first().trap_role == TrapRole::shape &&
-           lies_below_pictures(object, object.box, kMostInRow);
+    constexpr int32_t kRim = 1;
+    const pixel_box& box = object.box;
+    return object.first().trap_role == TrapRole::shape && box.x2 - box.x1 > kRim &&
+           box.y2 - box.y1 > kRim && lies_below_pictures(object, box, kMostInRow);
   }
 
   // From the top left pixel on, since a picture often comes in strips or tiles.
