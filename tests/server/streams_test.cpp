@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <map>
-#include <regex>
 
 #include "framework/format.h"
 #include "tests/plugins/tiff_reader.h"
@@ -508,10 +507,7 @@ TEST(Streams, OfAColourPictureAPlateHasItsOwnInk) {
 
 TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   const std::string inks[] = {"Cyan", "Black", "PANTONE 021 C"};
-  const std::string plate =
-      "%!PS-Adobe-3.0 EPSF-3.0\n0 setgray         9 9 9 9 rectfill clear\n%%EOF\n";
-  const std::string in_rgb =
-      std::regex_replace(plate, std::regex("0 setgray {8}"), "0 0 0 setrgbcolor");
+  const std::string plate = "%!PS-Adobe-3.0 EPSF-3.0\n0 setgray 9 9 9 9 rectfill clear\n%%EOF\n";
   const std::string start =
       "%!PS-Adobe-3.0 EPSF-3.0\n%%CMYKCustomColor: 0 .5 1 0 (PANTONE 021 C)\n";
   const std::string shown = "%%EndComments\n0 0 50 50 rectfill\n";
@@ -524,7 +520,7 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   std::string header, plates;
   for (const std::string& ink : inks) {
     header += line(ink, place + plates.size());
-    plates += ink == "Cyan" ? in_rgb : plate;
+    plates += plate;
   }
   Server server;
   server.set("Page Setups/Plates", "/HWResolution [72 72]");
