@@ -437,7 +437,6 @@ TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
 }
 
 TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
-  using namespace std::string_literals;
   const std::string
       page = "%!PS\n9 9 9 9 rectfill showpage\n\4",
       leave = "\33%-12345X",  // Its picture's data look like the end of a letter.
@@ -462,16 +461,11 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   server.drop("archive", "PK\3\4" + packed + "\n\33E\33\x9c" + "f\f" + packed + "\n\33@\33x\xe5\f" +
                              packed + "\n%!\xb1\n1 showpage ");
   server.drop("photograph between letters", letter + gif + letter);
-  const std::string figure = "%!PS-Adobe-3.0 EPSF-3.0\n9 9 9 9 rectfill showpage\n%%EOF\n",
-                    header = std::string("\xC5\xD0\xD3\xC6\x1E\0\0\0", 8) + char(figure.size()) +
-                             std::string(11, 0) + char(30 + figure.size()) +
-                             "\0\0\0\6\0\0\0\xFF\xFF"s;
-  server.drop("figure between letters", letter + header + figure + "II*\0ab"s + letter);
   const std::string said = server.run();
   for (const char* name :
        {"pdf", "tiff", "between letters", "plan between letters", "XL without an end"})
     EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
-  for (const char* name : {"gif", "photograph between letters", "figure between letters"})
+  for (const char* name : {"gif", "photograph between letters"})
     EXPECT_EQ(pages(server, name).size(), 3u) << name << said;
   EXPECT_TRUE(pages(server, "archive").empty()) << said;
   EXPECT_EQ(count_of(said, "%%[ In document 2 of this file: ]%%\n"), 5) << said;

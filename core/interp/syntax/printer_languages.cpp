@@ -49,7 +49,6 @@ constexpr FirstBytes kFirstBytes[] = {
     {"%PDF-", "", language::kNone},
     {"\xFF\xD8\xFF", "", language::kNone},
     {"GIF8", "", language::kNone},
-    {"\xC5\xD0\xD3\xC6", "", language::kNone},  // an EPS file behind the header of its preview
     {"\x89PNG", "", language::kNone},
     {"II*", "", language::kNone},
     {"8BPS", "", language::kNone},
