@@ -611,15 +611,14 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
     const std::string header =
         "%!PS-Adobe-3.0\n%%CMYKCustomColor: 0 1 .9 0 (HKS 13 K)\n%%+ 0 .9 1 0 (PANTONE 485 C)\n";
     std::string text;
-    const char* const romans[] = {"i", "ii", "iii", "iv", "v", "vi", "vii", "viii", "ix", "x"};
-    int folio = 1, plate = 0, plate_of_page = 0, place = 0;
+    int folio = 1, plate = 0, place = 0;
     for (size_t i = 0; i < documents.size(); ++i) {
       const auto ink = inks.find(char(std::tolower(documents[i])));
       if (i == 0 || documents[i - 1] == '|') text += header, folio = 1, plate = 0;
       if (ink == inks.end()) {
         if (!separated || std::isupper(documents[i - 1])) text += "showpage\n";
         if (documents[i] == '|') text += "%%EOF\n";
-        ++folio, ++place, plate_of_page = 0;
+        ++folio, ++place;
         continue;
       }
       const auto& [name, color] = ink->second;
@@ -632,8 +631,6 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
                                                    {'I', name},
                                                    {'_', underscored},
                                                    {'J', joined},
-                                                   {'R', romans[std::min(folio, 10) - 1]},
-                                                   {'P', std::to_string(++plate_of_page)},
                                                    {'N', std::to_string(++plate)}};
         text += label.empty() ? "" : "%%Page: ";
         for (char part : label)
@@ -666,8 +663,6 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
                 {"escaped", "(F\\(I\\)) N", "k hk k|"},
                 {"loose leaves", "12/F N", "k k h k|k k k h h h|"},
                 {"apart on leaves", "12/F-I N", "kc k kc c kc|"},
-                {"plates of pages", "F-P N", "k hk hk hk k k hk|"},
-                {"front matter", "R-P N", "k hk hk hk k k hk k hk|"},
                 {"no ordinals", "12/F", "k kc k c k|"},
                 {"underscores", "F(_) N", "hpk hpk|hk kh|"},
                 {"no blanks", "F(J) N", "hpk hpk|hk kh|"},

@@ -94,22 +94,12 @@ std::string_view without_parentheses(std::string_view text) {
   return text.substr(start, text.find_last_not_of(kAroundWords) + 1 - start);
 }
 
-// As that of a preface in "ii-1", or 0.
-size_t end_of_roman_number(std::string_view word) {
-  const size_t end = word.find_first_not_of("ivxl");
-  const bool leads_to_number = end < word.size() - 1 && !(word[end] >= 'a' && word[end] <= 'z') &&
-                               !is_digit(word[end]) && is_digit(word[end + 1]);
-  return leads_to_number ? end : 0;
-}
-
 // From its first number on: numbers, without zeros before them, and what stands between those.
 std::vector<std::string> parts_of(const std::vector<std::string>& folio) {
   constexpr std::string_view kDigits = "0123456789";
   std::vector<std::string> parts;
   for (const std::string& word : folio) {
-    const size_t roman = parts.empty() ? end_of_roman_number(word) : 0;
-    if (roman > 0) parts.push_back(word.substr(0, roman));
-    for (size_t start = roman, end; start < word.size(); start = end) {
+    for (size_t start = 0, end; start < word.size(); start = end) {
       const bool is_number = is_digit(word[start]);
       end = is_number ? word.find_first_not_of(kDigits, start) : word.find_first_of(kDigits, start);
       end = std::min(end, word.size());
