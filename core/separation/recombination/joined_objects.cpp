@@ -98,8 +98,14 @@ bool only_abut(const pixel_box& a, const pixel_box& b) {
 
 // As what makes room on a plate for the marks of others.
 bool is_white(const dl_object& object) {
+  if (object.kind == DlKind::image) {
+    const image_dl_record& record = *static_cast<const dl_image&>(object).record;
+    return is_fill(object) && std::ranges::all_of(record.expander.all(), [&](const auto& channel) {
+             return image_expander_only_level(record, channel) == 0;
+           });
+  }
   const dl_color_entry& color = *object.color;
-  return is_fill(object) && object.kind != DlKind::image &&
+  return is_fill(object) &&
          std::count(color.levels(), color.levels() + color.listed, 0) == color.listed;
 }
 
@@ -518,7 +524,8 @@ AddResult JoinedObjects::add_to_area(uint32_t place, const plate_mark& mark) {
   while (held_[place].partner) --place;
   put_waiting_below(place);
   const bool on_fill = !held_[place].blend && is_fill(*held_[place].object);
-  const bool below = on_fill ? !is_picture(mark.object) : is_fill(mark.object);
+  const bool below =
+      is_fill(mark.object) && (!on_fill || !is_picture(mark.object) || is_white(mark.object));
   const uint32_t end = end_of_unit(place);
   cursor_ = below ? place : end;
   const AddResult result = insert(mark, 0, false);

@@ -5,7 +5,6 @@
 #include <bit>
 #include <cmath>
 #include <map>
-#include <optional>
 #include <tuple>
 #include <vector>
 
@@ -246,7 +245,7 @@ bool Knockouts::have_common_pixels(uint32_t lower, uint32_t upper, bool& common)
 bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
   const pixel_box &bounds = objects_[at].bounds, squares = squares_.under(bounds);
   std::vector<Fill> fills;
-  std::optional<uint32_t> ink_below;  // the highest object whose ink may show through
+  std::vector<uint32_t> ink_below;  // the highest objects whose ink may show through
   bool failed = false;
   for (PlateSet lacking = inks_.all_plates() & ~shown & ~apart_; lacking && !failed;
        lacking &= lacking - 1) {
@@ -262,16 +261,12 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
     });
     if (last == 0 || patience_ < 0) continue;
     if (!is_white(last - 1)) {
-      if (!(inks_.light_plates() >> plate & 1)) ink_below = std::max(ink_below, {last - 1});
+      if (!(inks_.light_plates() >> plate & 1)) ink_below.push_back(last - 1);
       continue;
     }
     white |= PlateSet{1} << plate;
     fills.push_back({last - 1, plate});
   }
-  const bool is_above_all = std::ranges::all_of(
-      fills, [&](const Fill& fill) { return !ink_below || fill.first > *ink_below; });
-  bool lies_on_ink = false;
-  if (failed || (!is_above_all && !have_common_pixels(*ink_below, at, lies_on_ink))) return false;
   const PlateSet hidden = shown | white;
   for (const Fill& fill : fills) {
     const PlateSet plates = own_[fill.first];
@@ -279,7 +274,15 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
     const bool is_underbase = !(below & ~inks_.light_plates()) &&
                               !is_plain_fill(*objects_[at].object) &&
                               are_alike(objects_[fill.first].bounds, bounds);
-    if ((below && !is_underbase) || (lies_on_ink && fill.first < *ink_below)) {
+    bool lies_below_ink = false;
+    for (uint32_t other : ink_below) {
+      // Only objects of one plate are sure to lie in this order, and those whose white it is.
+      const bool is_above = other > fill.first &&
+                            ((own_[other] & plates) || std::ranges::count(takers_[fill], other));
+      if (!failed && !lies_below_ink && is_above)
+        failed = !have_common_pixels(other, at, lies_below_ink);
+    }
+    if ((below && !is_underbase) || lies_below_ink) {
       white &= ~(PlateSet{1} << fill.second);
     } else if (!(plates & shown)) {  // white on the picture's own plates is there to be seen
       takers_[fill].push_back(at);
