@@ -46,6 +46,7 @@ struct VePrim {
   std::optional<bool> real_choked;
   std::optional<VeTopTwin> top_twin;
   std::optional<float> density_below;  // of the images that it lies on
+  std::optional<double> thickness;     // of an image, in pixels
   std::optional<bool> is_fine;         // lettering or rules that are filled with an image
 
   TrapObject object = 0;  // the program knows its colour and its box by this

@@ -132,6 +132,28 @@ double length_of(const PathRef& path) {
   return sum;
 }
 
+// Of a strip, about its height.
+double thickness_of(VePrim& image, VeVp& viewport) {
+  if (image.thickness) return *image.thickness;
+  const PathRef outline = veGetClippedPrimPath({&image}, viewport).path;
+  double twice_area = 0;
+  for (GPS_path_walk walk(*outline); const GPS_pathelement* element = walk.next();) {
+    if (element->kind != SegmentKind::moveto) twice_area += cross(element->from, element->to);
+  }
+  const GPS_box box = veClipCPrim(image);
+  const double longest = std::hypot(box.width(), box.height());
+  return image.thickness.emplace(std::abs(twice_area) / 2 / std::max(longest, 1e-9));
+}
+
+// The pieces of a photograph are about as thick. A rule or frame that is filled with a picture may
+// lie beside one, too.
+bool are_alike(VePrim& image, VePrim& other, VeVp& viewport) {
+  constexpr double kThicker = 8;
+  const auto [thin, thick] =
+      std::minmax({thickness_of(image, viewport), thickness_of(other, viewport)});
+  return thick < kThicker * thin;
+}
+
 // As strips and tiles do, in which programs write a photograph: it has the other on one side of a
 // good part of its edge. What lies on or below another has it on both.
 bool goes_on_in(VePrim& image, VePrim& other, VeVp& viewport) {
@@ -160,7 +182,7 @@ Vec<VePrim*> pieces_of_picture(VePrim& image, VeVp& viewport) {
   for (size_t i = 0; i < pieces.size() && vePrimIsRaster(image); i++) {
     VePrim& piece = *pieces[i];
     for (RipObjectsNear near(veClipCPrim(piece)); VePrim* prim = near.next();) {
-      if (prim->is_fine || !vePrimIsRaster(*prim)) continue;
+      if (prim->is_fine || !vePrimIsRaster(*prim) || !are_alike(piece, *prim, viewport)) continue;
       if (!goes_on_in(piece, *prim, viewport) && !goes_on_in(*prim, piece, viewport)) continue;
       prim->is_fine = false;
       pieces.push_back(prim);
