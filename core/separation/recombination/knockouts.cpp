@@ -150,6 +150,7 @@ class Knockouts {
   void note(uint32_t at, PlateSet plates);
   bool takes_white(uint32_t at) const;
   bool is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const;
+  int64_t lines_of(uint32_t at) const;
   bool have_common_pixels(uint32_t lower, uint32_t upper, bool& common) const;
   bool find_white(uint32_t at, PlateSet shown, PlateSet& white);
   bool take(dl_object& object, PlateSet white) const;
@@ -163,8 +164,10 @@ class Knockouts {
   const PageSquares squares_;
   std::vector<PlateObjects> painted_;  // by each plate
   std::vector<PlateSet> own_, white_;  // of each object so far, without what it has taken
+  std::vector<PlateSet> taken_;
   std::map<Fill, std::vector<uint32_t>> takers_;
   int64_t patience_ = 1 << 26;  // for going through them
+  mutable int64_t patience_for_shapes_ = 1 << 24;
 };
 
 uint32_t Knockouts::end_of_partners(uint32_t at) const {
@@ -221,12 +224,19 @@ bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const {
   return true;
 }
 
+int64_t Knockouts::lines_of(uint32_t at) const {
+  const dl_object& object = *objects_[at].object;
+  return object.kind == DlKind::fill ? static_cast<const dl_fill&>(object).edges->run_count : 0;
+}
+
 // More than those that both touch.
 bool Knockouts::have_common_pixels(uint32_t lower, uint32_t upper, bool& common) const {
   const pixel_box &below = objects_[lower].bounds, &above = objects_[upper].bounds;
   pixel_box part;
   if (!intersect(below, above, part) || part.x2 - part.x1 < kRim || part.y2 - part.y1 < kRim)
     return true;
+  patience_for_shapes_ -= part.y2 - part.y1 + lines_of(lower) + lines_of(upper);
+  if (patience_for_shapes_ < 0) return true;
   AreaRuns runs, others;
   if (!find_runs(objects_[lower], part, runs) || !find_runs(objects_[upper], part, others))
     return false;
@@ -274,12 +284,10 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
     const bool is_underbase = !(below & ~inks_.light_plates()) &&
                               !is_plain_fill(*objects_[at].object) &&
                               are_alike(objects_[fill.first].bounds, bounds);
+    // What shows through may have taken white of the plate for itself.
     bool lies_below_ink = false;
     for (uint32_t other : ink_below) {
-      // Only objects of one plate are sure to lie in this order, and those whose white it is.
-      const bool is_above = other > fill.first &&
-                            ((own_[other] & plates) || std::ranges::count(takers_[fill], other));
-      if (!failed && !lies_below_ink && is_above)
+      if (!failed && !lies_below_ink && other > fill.first && (taken_[other] >> fill.second & 1))
         failed = !have_common_pixels(other, at, lies_below_ink);
     }
     if ((below && !is_underbase) || lies_below_ink) {
@@ -355,6 +363,7 @@ bool Knockouts::run() {
     for (uint32_t at = first; at < end; ++at) {
       const dl_object& object = *objects_[at].object;
       own_.push_back(plates_of(object));
+      taken_.push_back(0);
       const bool may_go = object.kind != DlKind::image || end - first == 1;
       white_.push_back(may_go ? white_plates(object) : 0);
       shown |= own_[at] & ~white_[at];
@@ -367,6 +376,7 @@ bool Knockouts::run() {
       if (poll_due() && !poll()) return false;
       if (takes_white(at) && !find_white(at, shown | own, white)) return false;
       note(at, own & ~white_[at]);
+      taken_[at] = white;
       if (!take(object, white)) return false;
     }
   }
