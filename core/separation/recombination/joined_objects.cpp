@@ -88,14 +88,6 @@ double pixels_of(const joined_object& held, const pixel_box& bounds) {
   return pixels_in({bounds.x1 + rim, bounds.y1 + rim, bounds.x2 - rim, bounds.y2 - rim});
 }
 
-// Beside each other, and not more than a row or column of pixels that both touch.
-bool only_abut(const pixel_box& a, const pixel_box& b) {
-  auto abut = [](int32_t a1, int32_t a2, int32_t b1, int32_t b2) {
-    return a1 < a2 && b1 < b2 && (a2 == b1 || b2 == a1);
-  };
-  return abut(a.x1, a.x2, b.x1, b.x2) || abut(a.y1, a.y2, b.y1, b.y2);
-}
-
 // As what makes room on a plate for the marks of others.
 bool is_white(const dl_object& object) {
   if (object.kind == DlKind::image) {
@@ -406,7 +398,6 @@ uint32_t JoinedObjects::end_of_unit(uint32_t place) const {
 uint32_t JoinedObjects::place_above_larger(const joined_object& added, const pixel_box& bounds,
                                            uint32_t from, uint32_t end) {
   const double size = pixels_of(added, bounds);
-  const bool makes_room = is_white(*added.object);
   uint32_t place = from;
   for (uint32_t at = from, next; at < end && --patience_ > 0; at = next) {
     next = end_of_unit(at);
@@ -414,7 +405,7 @@ uint32_t JoinedObjects::place_above_larger(const joined_object& added, const pix
     const pixel_box& other = held.blend ? blend(held.blend).bounds : held.bounds;
     pixel_box common;
     if (next > end) break;
-    if (!intersect(other, bounds, common) || (makes_room && only_abut(other, bounds))) continue;
+    if (!intersect(other, bounds, common)) continue;
     const bool captured = dl_object_is_captured(*held.object);
     if (captured && plates_of_color(*held.object->color) == black_plate_) break;
     const bool plain = is_fill(*held.object) ||
@@ -434,8 +425,8 @@ void JoinedObjects::put_waiting_below(uint32_t end) {
     while (first->blend && count < waiting_ && first[count].blend == first->blend)
       bounds = unite(bounds, first[count++].bounds);
     place = std::max(place, first->place);
-    if (!dl_object_is_captured(*first->object)) {
-      // What has colours of its own would cover those of all plates.
+    if (!dl_object_is_captured(*first->object) || is_white(*first->object)) {
+      // What has colours of its own would cover those of all plates, and white makes room for them.
     } else if (!black_) {
       place = place_above_larger(*first, bounds, place, end);
     } else {
