@@ -233,8 +233,10 @@ int64_t Knockouts::lines_of(uint32_t at) const {
 bool Knockouts::have_common_pixels(uint32_t lower, uint32_t upper, bool& common) const {
   const pixel_box &below = objects_[lower].bounds, &above = objects_[upper].bounds;
   pixel_box part;
-  if (!intersect(below, above, part) || part.x2 - part.x1 < kRim || part.y2 - part.y1 < kRim)
+  if (!intersect(below, above, part) || part.x2 - part.x1 < kRim || part.y2 - part.y1 < kRim) {
+    common = false;
     return true;
+  }
   patience_for_shapes_ -= part.y2 - part.y1 + lines_of(lower) + lines_of(upper);
   if (patience_for_shapes_ < 0) return true;
   AreaRuns runs, others;
@@ -266,7 +268,11 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
       if (--patience_ < 0 || failed) return true;
       if (!intersect(objects_[other].bounds, bounds, common)) return false;
       bool hidden = true;
-      if (is_white(other)) failed = !is_hidden(other, at, hidden);
+      if (is_white(other)) {
+        failed = !is_hidden(other, at, hidden);
+      } else if (objects_[other].object->kind == DlKind::fill) {  // a frame's box is larger than it
+        failed = !have_common_pixels(other, at, hidden);
+      }
       return hidden;
     });
     if (last == 0 || patience_ < 0) continue;
