@@ -2,6 +2,7 @@
 #include "core/separation/recombination/joined_objects.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -399,6 +400,7 @@ uint32_t JoinedObjects::place_above_larger(const joined_object& added, const pix
                                            uint32_t from, uint32_t end) {
   const double size = pixels_of(added, bounds);
   uint32_t place = from;
+  std::optional<uint32_t> black;
   for (uint32_t at = from, next; at < end && --patience_ > 0; at = next) {
     next = end_of_unit(at);
     const joined_object& held = held_[at];
@@ -407,7 +409,17 @@ uint32_t JoinedObjects::place_above_larger(const joined_object& added, const pix
     if (next > end) break;
     if (!intersect(other, bounds, common)) continue;
     const bool captured = dl_object_is_captured(*held.object);
-    if (captured && plates_of_color(*held.object->color) == black_plate_) break;
+    // Behind black there may be white that makes room for a picture, strip by strip.
+    if (black) {
+      if (at - *black > kLookAhead) break;
+      if (!captured || !is_white(*held.object) || unite(other, bounds) != other) continue;
+      black.reset();
+    }
+    if (captured && plates_of_color(*held.object->color) == black_plate_ &&
+        !is_white(*held.object)) {
+      black = at;
+      continue;
+    }
     const bool plain = is_fill(*held.object) ||
                        (held.object->kind != DlKind::image && held.object->kind != DlKind::group);
     if (pixels_of(held, other) + plain > size) place = next;
