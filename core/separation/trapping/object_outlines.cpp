@@ -461,13 +461,24 @@ double length_of_scribble(std::span<const polygon_point> polygons, const pixel_b
   return length * length / (std::numbers::pi * pixels) * kPixelsACrossing > pixels ? length : 0;
 }
 
+// Each of them gets a pixel wide. By the even-odd rule those that meet would leave gaps then, as in
+// clips that a program has written line by line.
+bool has_flat_polygons(std::span<const polygon_point> polygons) {
+  return !for_polygons(polygons, [](std::span<const polygon_point> points) {
+    const auto is_level = [&](const polygon_point& point) { return point.y == points[0].y; };
+    return !std::ranges::all_of(points, is_level);
+  });
+}
+
 bool outline_of_edges(const edge_list& edges, FillFlags rule, const pixel_box& box,
                       Outline& outline) {
   PixelPolygons polygons;
   if (!edge_list_for_trap_walk(edges, box, polygons)) return false;
   pixel_box bounds;
-  if (polygons.size() > kFewPoints && edge_list_bounds(edges, box, bounds) &&
-      length_of_scribble(polygons, bounds) > 0) {
+  const bool is_scribble = polygons.size() > kFewPoints;
+  const bool may_cancel = (rule & kFillEvenOdd) && has_flat_polygons(polygons);
+  if ((is_scribble || may_cancel) && edge_list_bounds(edges, box, bounds) &&
+      (may_cancel || length_of_scribble(polygons, bounds) > 0)) {
     auto paint = [&](RenderContext& context) { return paint_edges(context, edges, rule); };
     return outline_of_pixels(bounds, false, paint, outline);
   }
