@@ -438,6 +438,11 @@ TEST(SentFiles, OneCallReplacesNoneOfItsPages) {
               "rip: the pages of a/logo.eps are called logo_2, as logo is taken\n"
               "pages/logo_2-1.tif\n");
   }
+  // Of another call, a file whose name begins the same.
+  folder.write("pages/logo", folder.read("a/logo.ps"));
+  EXPECT_EQ(
+      told_by_rip(folder, "pages/logo"),
+      "rip: the pages of pages/logo are called logo_3, as logo is taken\npages/logo_3-1.tif\n");
 }
 
 TEST(SentFiles, ScansNamedAsThePagesWouldBeStay) {
