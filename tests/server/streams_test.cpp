@@ -436,6 +436,20 @@ TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
   EXPECT_TRUE(server.files("ERROR").empty()) << said;
 }
 
+TEST(Streams, AJobThatClosesItsOutputTakesNoOtherWithIt) {
+  Server server;
+  server.drop("a header", "serverdict begin 0 exitserver /box { 9 9 30 30 rectfill } def");
+  const std::string page = " (said) = box showpage\n\4";
+  for (const char* name : {"%stdout", "%stderr"}) {
+    server.drop(std::string("closes ") + (name + 1),
+                "%!PS\n(" + std::string(name) + ") (w) file closefile box showpage\n\4%!PS\n" +
+                    page + "%!PS\n" + page);
+  }
+  const std::string said = server.run();
+  for (const char* name : {"closes stdout", "closes stderr"})
+    EXPECT_EQ(pages(server, name).size(), 3u) << name << said;
+}
+
 TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   const std::string
       page = "%!PS\n9 9 9 9 rectfill showpage\n\4",

@@ -119,9 +119,13 @@ bool has_narrow_parts(const VeOutline& shape) {
   GPS_span_target target(pixels, GPS_bounds::of(shape.path->box().grown(1)));
   GPS_fill_path_shape(target, shape.path, shape.rule, gstate().flatness);
   const double narrow = kManyTraps * VeGetCurDefaultSpreadWidth(kImageWidth);
-  const auto count = std::ranges::count_if(
-      pixels.spans, [&](const GPS_span& span) { return span.last - span.first < narrow; });
-  return 8 * count > std::ssize(pixels.spans);
+  double all = 0, in_narrow = 0;
+  for (const GPS_span& span : pixels.spans) {
+    const double width = span.last - span.first + 1.0;
+    all += width;
+    if (width <= narrow) in_narrow += width;
+  }
+  return 4 * in_narrow > all;
 }
 
 double length_of(const PathRef& path) {
