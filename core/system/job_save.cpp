@@ -321,9 +321,11 @@ bool job_save_init() {
 
 bool job_ends_alone() {
   has_quit = program_is_running && encapsulated();
+  // What the server runs for the job, such as an error handler of its own, ends no more than that.
+  if (!has_quit) return encapsulated();
   const ps_object* error = find(systemdict, "$error", PsType::dict);
   // An error that the job has dealt with is not why it ends.
-  return has_quit && error &&
+  return error &&
          dict_insert_name(*error, ps_name(cache_name("newerror")), ps_boolean(false));
 }
 

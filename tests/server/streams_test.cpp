@@ -436,6 +436,18 @@ TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
   EXPECT_TRUE(server.files("ERROR").empty()) << said;
 }
 
+// As the drivers of one system write it into each job.
+TEST(Streams, AnErrorHandlerThatQuitsEndsItsJobAlone) {
+  Server server;
+  server.drop("1 header", "serverdict begin 0 exitserver userdict /box { 9 9 30 30 rectfill } put");
+  server.drop(
+      "2 error",
+      "errordict /handleerror { systemdict /showpage get exec quit } put 0 0 9 9 rectfill foo");
+  server.drop("3 letter", "box showpage");
+  const std::string said = server.run();
+  EXPECT_EQ(pages(server, "3 letter").size(), 1u) << said;
+}
+
 TEST(Streams, AJobThatClosesItsOutputTakesNoOtherWithIt) {
   Server server;
   server.drop("a header", "serverdict begin 0 exitserver /box { 9 9 30 30 rectfill } def");
