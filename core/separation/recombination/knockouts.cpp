@@ -290,10 +290,11 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
     const bool is_underbase = !(below & ~inks_.light_plates()) &&
                               !is_plain_fill(*objects_[at].object) &&
                               are_alike(objects_[fill.first].bounds, bounds);
-    // What shows through may have taken white of the plate for itself.
+    // What shows through may have white of the plate for itself.
     bool lies_below_ink = false;
     for (uint32_t other : ink_below) {
-      if (!failed && !lies_below_ink && other > fill.first && (taken_[other] >> fill.second & 1))
+      const PlateSet without_ink = taken_[other] | white_[other];
+      if (!failed && !lies_below_ink && other > fill.first && (without_ink >> fill.second & 1))
         failed = !have_common_pixels(other, at, lies_below_ink);
     }
     if ((below && !is_underbase) || lies_below_ink) {
