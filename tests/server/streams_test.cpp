@@ -444,7 +444,9 @@ TEST(Streams, AnErrorHandlerThatQuitsEndsItsJobAlone) {
       "2 error",
       "errordict /handleerror { systemdict /showpage get exec quit } put 0 0 9 9 rectfill foo");
   server.drop("3 letter", "box showpage");
+  server.drop("4 no error", "errordict /handleerror { quit } put box showpage quit");
   const std::string said = server.run();
+  EXPECT_FALSE(fs::exists(server.dv / "ERROR/4 no error")) << said;
   EXPECT_EQ(pages(server, "3 letter").size(), 1u) << said;
 }
 
