@@ -227,8 +227,6 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
   if (flat.is_white() || !is_fine(info.upper(), viewport)) return false;
   const RipColour common = common_colour(info.upper());
-  // One with highlights has no ink all over.
-  if (common.is_white()) return false;
   if (common.density() >= flat.density() && !flat.has_opaque()) return false;
   image = common;
   return true;
