@@ -437,7 +437,7 @@ void JoinedObjects::put_waiting_below(uint32_t end) {
     while (first->blend && count < waiting_ && first[count].blend == first->blend)
       bounds = unite(bounds, first[count++].bounds);
     place = std::max(place, first->place);
-    if (!dl_object_is_captured(*first->object) || is_white(*first->object)) {
+    if (!dl_object_is_captured(*first->object) || (!first->blend && is_white(*first->object))) {
       // What has colours of its own would cover those of all plates, and white makes room for them.
     } else if (!black_) {
       place = place_above_larger(*first, bounds, place, end);
