@@ -325,8 +325,7 @@ bool job_ends_alone() {
   if (!has_quit) return encapsulated();
   const ps_object* error = find(systemdict, "$error", PsType::dict);
   // An error that the job has dealt with is not why it ends.
-  return error &&
-         dict_insert_name(*error, ps_name(cache_name("newerror")), ps_boolean(false));
+  return error && dict_insert_name(*error, ps_name(cache_name("newerror")), ps_boolean(false));
 }
 
 void end_job_at_quit() {
