@@ -151,7 +151,7 @@ class Knockouts {
   bool takes_white(uint32_t at) const;
   bool is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const;
   int64_t lines_of(uint32_t at) const;
-  bool have_common_pixels(uint32_t lower, uint32_t upper, bool& common) const;
+  bool have_common_pixels(uint32_t lower, uint32_t upper, bool& common);
   bool find_white(uint32_t at, PlateSet shown, PlateSet& white);
   bool take(dl_object& object, PlateSet white) const;
   bool find_rim(const joined_object& below, std::vector<uint32_t> takers, bool& rim) const;
@@ -167,7 +167,7 @@ class Knockouts {
   std::vector<PlateSet> taken_;
   std::map<Fill, std::vector<uint32_t>> takers_;
   int64_t patience_ = 1 << 26;  // for going through them
-  mutable int64_t patience_for_shapes_ = 1 << 24;
+  int64_t patience_for_shapes_ = 1 << 24;
 };
 
 uint32_t Knockouts::end_of_partners(uint32_t at) const {
@@ -230,7 +230,7 @@ int64_t Knockouts::lines_of(uint32_t at) const {
 }
 
 // More than those that both touch.
-bool Knockouts::have_common_pixels(uint32_t lower, uint32_t upper, bool& common) const {
+bool Knockouts::have_common_pixels(uint32_t lower, uint32_t upper, bool& common) {
   const pixel_box &below = objects_[lower].bounds, &above = objects_[upper].bounds;
   pixel_box part;
   if (!intersect(below, above, part) || part.x2 - part.x1 < kRim || part.y2 - part.y1 < kRim) {
