@@ -179,7 +179,7 @@ bool goes_on_in(VePrim& image, VePrim& other, VeVp& viewport) {
   return is_good_part(rip_pixel() / 2) || is_good_part(VeGetCurDefaultSpreadWidth(kImageWidth) / 2);
 }
 
-// The image and those that go on where it ends, which are marked with what it is taken for.
+// The image and those that go on where it ends. `is_fine` has a value then, so none comes twice.
 Vec<VePrim*> pieces_of_picture(VePrim& image, VeVp& viewport) {
   image.is_fine = false;
   Vec<VePrim*> pieces = {&image};
