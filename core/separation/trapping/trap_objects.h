@@ -38,6 +38,7 @@ struct trap_object {
   TrapPrimitive primitive = 0;   // in the zone at hand
   InkSet underbase = 0;          // the inks that have no part in its traps
   InkSet solid_below = 0;        // and those that it has in common with the black around it
+  bool is_veil = false;          // varied, and the colours below it are still to be seen
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};

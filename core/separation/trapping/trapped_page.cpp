@@ -35,18 +35,23 @@ bool find_negative(bool& negative) {
 
 class TrappedBands {
  public:
-  TrappedBands(TrapStore& store, ZoneAreas& areas, const std::vector<trap_ink>& inks,
-               dl_band* bands)
-      : store_(store), areas_(areas), inks_(inks), bands_(bands) {}
+  TrappedBands(TrapStore& store, ZoneAreas& areas, TrapObjects& objects, dl_band* bands)
+      : store_(store),
+        areas_(areas),
+        objects_(objects),
+        inks_(objects.inks()),
+        bands_(bands),
+        negative_(std::ranges::any_of(inks_, &trap_ink::negative)) {}
 
-  bool add(const trap_object& object) {
+  bool add(trap_object& object) {
     for (const dl_member& piece : object.pieces.subspan(object.is_background())) {
       const bool done = object.underbase == kAllInks ? add_underbase(piece)
                         : object.chokes              ? add_where_not_choked(object, piece)
                                                      : add(piece);
       if (!done) return false;
     }
-    return add(object.fills) && add(object.traps) && trapping_goes_on();
+    return add(object.fills) && add(object.traps) && (!object.is_veil || add_traps_under(object)) &&
+           trapping_goes_on();
   }
 
  private:
@@ -88,6 +93,58 @@ class TrappedBands {
     return store_.keep(color.entry) && add({solid, piece.bounds});
   }
 
+  // A soft shadow has its ink to itself, and so takes the traps away that gray lettering on it has
+  // with the colours below both. They are added to it once more.
+  bool add_traps_under(trap_object& veil) {
+    std::span<const uint32_t> near;
+    if (negative_) return true;
+    if (!objects_.tree().find(veil.box, near)) return false;
+    const InkSet replaced = inks_touched(veil.first(), inks_);
+    const auto above = std::ranges::upper_bound(near, objects_.number_of(veil));
+    for (uint32_t number : std::span(near.begin(), above)) {
+      const trap_object& below = *objects_.object(number);
+      for (const trap_mark* mark = below.traps.first; mark; mark = mark->next) {
+        trap_mark part = *mark;
+        if (intersect(mark->bounds, veil.box, part.bounds) &&
+            !add_once_more(part, replaced, {above, near.end()})) {
+          return false;
+        }
+      }
+    }
+    return true;
+  }
+
+  bool add_once_more(const dl_member& trap, InkSet replaced, std::span<const uint32_t> above) {
+    std::vector<float> tints(inks_.size());
+    tints_of_object(*trap.object, inks_, tints);
+    for (size_t i = 0; i < tints.size(); ++i) {
+      if (!has_ink(replaced, i) || tints[i] <= 0) tints[i] = SpreadColor::kAbsent;
+    }
+    const pixel_box& box = trap.bounds;
+    const pixel_box around = {box.x1 - 1, box.y1 - 1, box.x2 + 1, box.y2 + 1};
+    const auto spreads = [&](uint32_t number) {
+      const trap_object& object = *objects_.object(number);
+      const trap_colour* colour = objects_.colour(object.colour);
+      pixel_box both;
+      return colour && !colour->inert && intersect(object.box, around, both) &&
+             std::ranges::equal(tints, colour->tints, std::less_equal());
+    };
+    if (std::ranges::all_of(tints, [](float tint) { return tint < 0; }) ||
+        std::ranges::none_of(above, spreads)) {
+      return true;
+    }
+    dl_object* mark = dl_object_alias(store_.pool(), *trap.object);
+    dl_color_cursor color;
+    dl_color_get_none(color);
+    if (!mark || !color_of_tints(inks_, tints, true, mark->state->screen, color) ||
+        !dl_color_set_overprint(OverprintList::keep_unlisted, OverprintMerge::replace, 0, nullptr,
+                                color)) {
+      return false;
+    }
+    mark->color = color.entry;
+    return store_.keep(color.entry) && add({mark, box});
+  }
+
   // Its fills stand for it only in the zones that they came from.
   bool add_where_not_choked(const trap_object& object, const dl_member& piece) {
     const trap_clip own = {piece.bounds, piece.object->state->clip->shapes()};
@@ -102,8 +159,10 @@ class TrappedBands {
 
   TrapStore& store_;
   ZoneAreas& areas_;
+  TrapObjects& objects_;
   const std::vector<trap_ink>& inks_;
   dl_band* bands_;
+  const bool negative_;
 };
 
 }  // namespace
@@ -135,8 +194,8 @@ bool TrappedPage::make() {
   if (std::ranges::none_of(objects.all(), has_changed)) return true;
   dl_band* bands = dl_new_bands(store_.pool(), &objects.all()[0].first());
   if (!bands) return false;
-  TrappedBands trapped(store_, areas, objects.inks(), bands);
-  for (const trap_object& object : objects.all()) {
+  TrappedBands trapped(store_, areas, objects, bands);
+  for (trap_object& object : objects.all()) {
     if (!trapped.add(object)) return false;
   }
   own_bands_ = std::exchange(dl_page.bands, bands);

@@ -53,10 +53,11 @@ class Transfer {
   // Of objects in rising order.
   bool find_veils(std::span<const uint32_t> objects) {
     return std::ranges::all_of(objects, [this](uint32_t number) {
-      const trap_object& object = *run_.objects.object(number);
+      trap_object& object = *run_.objects.object(number);
       const trap_colour* colour = run_.objects.colour(object.colour);
       bool veil;
       if (!is_veil(object, veil)) return false;
+      object.is_veil = object.is_veil || veil;
       if (veil) veils_.push_back(number);
       if (veil || (colour && colour->overprints)) add_cover(object);
       return trapping_goes_on();
