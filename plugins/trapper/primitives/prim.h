@@ -47,7 +47,7 @@ struct VePrim {
   std::optional<VeTopTwin> top_twin;
   std::optional<float> density_below;  // of the images that it lies on
   std::optional<double> thickness;     // of an image, in pixels
-  std::optional<bool> is_fine;         // lettering or rules that are filled with an image
+  std::optional<double> narrow_width;  // and of a good part of it and its other pieces
 
   TrapObject object = 0;  // the program knows its colour and its box by this
   int32_t z_order = -1;

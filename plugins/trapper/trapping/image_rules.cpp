@@ -112,20 +112,24 @@ TrapImageRule rule_for(const VePrim& flat) {
   return vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
 }
 
-// Whether a good part of a shape is no wider than many traps, from left to right.
-bool has_narrow_parts(const VeOutline& shape) {
-  constexpr double kManyTraps = 32;
+// A good part of the shape is no wider than this, from left to right.
+double narrow_width(const VeOutline& shape) {
   GPS_shape pixels;
   GPS_span_target target(pixels, GPS_bounds::of(shape.path->box().grown(1)));
   GPS_fill_path_shape(target, shape.path, shape.rule, gstate().flatness);
-  const double narrow = kManyTraps * VeGetCurDefaultSpreadWidth(kImageWidth);
-  double all = 0, in_narrow = 0;
+  Map<int32_t, double> by_width;
+  double all = 0;
   for (const GPS_span& span : pixels.spans) {
-    const double width = span.last - span.first + 1.0;
+    const int32_t width = span.last - span.first + 1;
+    by_width[width] += width;
     all += width;
-    if (width <= narrow) in_narrow += width;
   }
-  return 4 * in_narrow > all;
+  double narrow = 0;
+  for (const auto& [width, count] : by_width) {
+    narrow += count;
+    if (4 * narrow > all) return width;
+  }
+  return HUGE_VAL;
 }
 
 double length_of(const PathRef& path) {
@@ -179,38 +183,37 @@ bool goes_on_in(VePrim& image, VePrim& other, VeVp& viewport) {
   return is_good_part(rip_pixel() / 2) || is_good_part(VeGetCurDefaultSpreadWidth(kImageWidth) / 2);
 }
 
-// The image and those that go on where it ends. `is_fine` has a value then, so none comes twice.
+// The image and those that go on where it ends. `narrow_width` has a value then, so none comes
+// twice.
 Vec<VePrim*> pieces_of_picture(VePrim& image, VeVp& viewport) {
-  image.is_fine = false;
+  image.narrow_width = 0;
   Vec<VePrim*> pieces = {&image};
   for (size_t i = 0; i < pieces.size() && vePrimIsRaster(image); i++) {
     VePrim& piece = *pieces[i];
     for (RipObjectsNear near(veClipCPrim(piece)); VePrim* prim = near.next();) {
-      if (prim->is_fine || !vePrimIsRaster(*prim) || !are_alike(piece, *prim, viewport)) continue;
+      if (prim->narrow_width || !vePrimIsRaster(*prim) || !are_alike(piece, *prim, viewport))
+        continue;
       if (!goes_on_in(piece, *prim, viewport) && !goes_on_in(*prim, piece, viewport)) continue;
-      prim->is_fine = false;
+      prim->narrow_width = 0;
       pieces.push_back(prim);
     }
   }
   return pieces;
 }
 
-// Whether an image is only the colour of lettering, rules or a frame. Nobody sees what a larger one
-// loses along its edge.
-bool is_fine(VePrim& image, VeVp& viewport) {
-  if (image.is_fine) return *image.is_fine;
+// Of an image that is only the colour of lettering, rules or a frame it is small.
+double narrow_width(VePrim& image, VeVp& viewport) {
+  if (image.narrow_width) return *image.narrow_width;
   const Vec<VePrim*> pieces = pieces_of_picture(image, viewport);
   VeOutline shape = veGetClippedPrimPath({&image}, viewport);
   for (VePrim* piece : std::span(pieces).subspan(1)) {
     shape.path.make_private().append(*veGetClippedPrimPath({piece}, viewport).path);
   }
-  bool fine = has_narrow_parts(shape);
-  if (!fine) {
-    shape.path.make_private().transform({0, 1, 1, 0, 0, 0});
-    fine = has_narrow_parts(shape);
-  }
-  for (VePrim* piece : pieces) piece->is_fine = fine;
-  return fine;
+  double width = narrow_width(shape);
+  shape.path.make_private().transform({0, 1, 1, 0, 0, 0});
+  width = std::min(width, narrow_width(shape));
+  for (VePrim* piece : pieces) piece->narrow_width = width;
+  return width;
 }
 
 }  // namespace
@@ -225,8 +228,15 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const bool asks_image = info.spreader_is_above;
   RipColour& image = asks_image ? info.spreader_colour : info.receiver_colour;
   const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
-  if (flat.is_white() || !is_fine(info.upper(), viewport)) return false;
+  if (flat.is_white()) return false;
+  // Nobody sees what a larger one loses along its edge. One with highlights has no ink all over,
+  // and so no trap of a flat colour: it keeps its form only where that would suffer.
+  constexpr double kManyTraps = 32, kSomeTraps = 16;
+  const double width =
+      narrow_width(info.upper(), viewport) / VeGetCurDefaultSpreadWidth(kImageWidth);
+  if (width > kManyTraps) return false;
   const RipColour common = common_colour(info.upper());
+  if (common.is_white() && width > kSomeTraps) return false;
   if (common.density() >= flat.density() && !flat.has_opaque()) return false;
   image = common;
   return true;
