@@ -177,10 +177,7 @@ bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
     if (!colours_.push(colour)) return false;
     inks_of.back().where_none_shows = colours_.size();
   }
-  float widest = 0;
-  for (const trap_zone& zone : trap_zones()) {
-    widest = std::max(widest, zone.settings.widest_trap());
-  }
+  const float widest = widest_trap();
   std::vector<InkSet> inks_on;  // of each object
   for (const trap_object& object : objects_) {
     const bool is_flat = object.colour && !object.is_inert() && object.underbase != kAllInks;

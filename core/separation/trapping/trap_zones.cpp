@@ -38,6 +38,12 @@ const std::deque<trap_zone>& trap_zones() {
   return zones;
 }
 
+float widest_trap() {
+  float widest = 0;
+  for (const trap_zone& zone : zones) widest = std::max(widest, zone.settings.widest_trap());
+  return widest;
+}
+
 void trap_zones_init() {
   zones.clear();
   has_default_zone = false;

@@ -16,6 +16,8 @@ struct trap_zone {
 
 // The newest first, which is the one that rules where they overlap; the default zone is the last.
 const std::deque<trap_zone>& trap_zones();
+// Of them all, in points.
+float widest_trap();
 
 // At start-up: the memory of the paths is gone.
 void trap_zones_init();

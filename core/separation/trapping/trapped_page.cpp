@@ -2,6 +2,9 @@
 #include "core/separation/trapping/trapped_page.h"
 
 #include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
 #include <utility>
 
 #include "core/colour/tones/inverted_transfer.h"
@@ -43,7 +46,7 @@ class TrappedBands {
         bands_(bands),
         negative_(std::ranges::any_of(inks_, &trap_ink::negative)) {}
 
-  bool add(trap_object& object) {
+  bool add(const trap_object& object) {
     for (const dl_member& piece : object.pieces.subspan(object.is_background())) {
       const bool done = object.underbase == kAllInks ? add_underbase(piece)
                         : object.chokes              ? add_where_not_choked(object, piece)
@@ -93,20 +96,43 @@ class TrappedBands {
     return store_.keep(color.entry) && add({solid, piece.bounds});
   }
 
+  static constexpr float kSame = 0.005f;
+
+  // Around all objects of a colour, with their traps.
+  using ColourPlaces = std::map<TrapColour, pixel_box>;
+
   // A soft shadow has its ink to itself, and so takes the traps away that gray lettering on it has
   // with the colours below both. They are added to it once more.
-  bool add_traps_under(trap_object& veil) {
+  bool add_traps_under(const trap_object& veil) {
     std::span<const uint32_t> near;
     if (negative_) return true;
     if (!objects_.tree().find(veil.box, near)) return false;
+    const auto end = std::ranges::upper_bound(near, objects_.number_of(veil));
+    ColourPlaces above;
+    for (uint32_t number : std::span(end, near.end())) {
+      const trap_object& object = *objects_.object(number);
+      pixel_box& place = above.try_emplace(object.colour, kNoPixels).first->second;
+      place = unite(place, object.box);
+    }
+    for (auto& [colour, place] : above) {
+      place = reach_of_traps(place, widest_trap(), objects_.all()[0].box);
+    }
+    const std::span covered(near.begin(), end);
     const InkSet replaced = inks_touched(veil.first(), inks_);
-    const auto above = std::ranges::upper_bound(near, objects_.number_of(veil));
-    for (uint32_t number : std::span(near.begin(), above)) {
+    std::set<TrapColour> below_it;
+    for (uint32_t number : covered) below_it.insert(objects_.object(number)->colour);
+    // A trap may be that of one which the shadow covers, too.
+    std::erase_if(above, [&](const auto& place) {
+      return std::ranges::any_of(below_it, [&](TrapColour colour) {
+        return has_same_inks(colour, place.first, replaced);
+      });
+    });
+    for (uint32_t number : covered) {
       const trap_object& below = *objects_.object(number);
       for (const trap_mark* mark = below.traps.first; mark; mark = mark->next) {
-        trap_mark part = *mark;
-        if (intersect(mark->bounds, veil.box, part.bounds) &&
-            !add_once_more(part, replaced, {above, near.end()})) {
+        pixel_box box;
+        if (intersect(mark->bounds, veil.box, box) &&
+            !add_once_more({mark->object, box}, below, replaced, above)) {
           return false;
         }
       }
@@ -114,25 +140,37 @@ class TrappedBands {
     return true;
   }
 
-  bool add_once_more(const dl_member& trap, InkSet replaced, std::span<const uint32_t> above) {
+  bool has_same_inks(TrapColour a, TrapColour b, InkSet inks) const {
+    const trap_colour *first = objects_.colour(a), *second = objects_.colour(b);
+    if (!first || !second) return false;
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (has_ink(inks, i) && std::abs(first->tints[i] - second->tints[i]) >= kSame) return false;
+    }
+    return true;
+  }
+
+  // Only the inks that come from one of those above.
+  bool add_once_more(const dl_member& trap, const trap_object& receiver, InkSet replaced,
+                     const ColourPlaces& above) {
     std::vector<float> tints(inks_.size());
     tints_of_object(*trap.object, inks_, tints);
+    const trap_colour* ground = objects_.colour(receiver.colour);
     for (size_t i = 0; i < tints.size(); ++i) {
-      if (!has_ink(replaced, i) || tints[i] <= 0) tints[i] = SpreadColor::kAbsent;
+      const float own = ground ? std::max(ground->tints[i], 0.0f) : 0;
+      if (!has_ink(replaced, i) || tints[i] <= own + kSame) tints[i] = SpreadColor::kAbsent;
     }
-    const pixel_box& box = trap.bounds;
-    const pixel_box around = {box.x1 - 1, box.y1 - 1, box.x2 + 1, box.y2 + 1};
-    const auto spreads = [&](uint32_t number) {
-      const trap_object& object = *objects_.object(number);
-      const trap_colour* colour = objects_.colour(object.colour);
-      pixel_box both;
-      return colour && !colour->inert && intersect(object.box, around, both) &&
-             std::ranges::equal(tints, colour->tints, std::less_equal());
-    };
-    if (std::ranges::all_of(tints, [](float tint) { return tint < 0; }) ||
-        std::ranges::none_of(above, spreads)) {
-      return true;
+    if (std::ranges::all_of(tints, [](float tint) { return tint < 0; })) return true;
+    pixel_box near = kNoPixels, box;
+    for (const auto& [number, place] : above) {
+      const trap_colour* colour = objects_.colour(number);
+      const auto is_same = [](float trap, float own) {
+        return trap < 0 || std::abs(trap - own) < kSame;
+      };
+      if (colour && !colour->inert && std::ranges::equal(tints, colour->tints, is_same)) {
+        near = unite(near, place);
+      }
     }
+    if (!intersect(trap.bounds, near, box)) return true;
     dl_object* mark = dl_object_alias(store_.pool(), *trap.object);
     dl_color_cursor color;
     dl_color_get_none(color);
@@ -195,7 +233,7 @@ bool TrappedPage::make() {
   dl_band* bands = dl_new_bands(store_.pool(), &objects.all()[0].first());
   if (!bands) return false;
   TrappedBands trapped(store_, areas, objects, bands);
-  for (trap_object& object : objects.all()) {
+  for (const trap_object& object : objects.all()) {
     if (!trapped.add(object)) return false;
   }
   own_bands_ = std::exchange(dl_page.bands, bands);
