@@ -328,7 +328,25 @@ class VeBorderWalk {
     }
   }
 
+  // Of one that lies on what shows a pixel farther out, and below the primitive at hand.
+  bool is_rim(Sight outside, Sight beyond) const {
+    const Number rim = top_below_own(outside), below = top_below_own(beyond);
+    return rim && below && below < rim && !pixels_.has(beyond, rim) && !are_twins(rim, below);
+  }
+  // By what lies above the primitive at hand.
+  bool is_hidden_at(GPS_point p) const {
+    Sight sight = pixels_.at(p);
+    while (pixels_.below(sight)) sight = pixels_.below(sight);
+    const Number lowest = pixels_.top(sight);
+    return lowest > own_ && !RipColour::of(prim_of(lowest)).overprints();
+  }
+  Number top_below_own(Sight sight) const {
+    while (pixels_.top(sight) >= own_) sight = pixels_.below(sight);
+    return pixels_.top(sight);
+  }
+
   void look(uint32_t step, GPS_point p, GPS_point side) {
+    constexpr double kRim = 1.25;
     // The outline goes round the outermost pixels, so between these it is up to one pixel off.
     Sight off_left = 0, off_right = 0;
     for (double aside = 0.25; aside < 2; aside += 0.25) {
@@ -341,8 +359,13 @@ class VeBorderWalk {
       if (on_left == on_right) continue;
       const GPS_point out = on_left ? -side : side;
       const Sight inside = on_left ? left : right;
+      // What shows for a pixel only lies under something that shares its outline.
+      if (is_hidden_at(p - out * (aside + kRim))) return;
       Sight outside = on_left ? off_left : off_right;
       if (!outside) outside = on_left ? right : left;
+      if (const Sight beyond = pixels_.at(p + out * (aside + kRim)); is_rim(outside, beyond)) {
+        outside = beyond;
+      }
       for (Sight each = outside; each; each = pixels_.below(each)) {
         const Number other = pixels_.top(each);
         if (other > own_ || goes_on_above(own_, inside, other)) continue;

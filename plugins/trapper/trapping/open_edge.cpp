@@ -11,8 +11,6 @@ namespace {
 
 // Well above the tolerance by which outlines that coincide may differ.
 constexpr double kBeside = 1e-4;
-// Parts that are shorter come from corners, where the strips of two lines do not quite meet.
-constexpr double kShortest = 64 * kBeside;
 
 // What lies within `reach` of a line.
 class Strip {
@@ -58,7 +56,8 @@ class Strip {
 class ChainWriter {
  public:
   // Of those stretches that are open, or of the others.
-  ChainWriter(GPS_path& path, bool open) : path_(path), open_(open) {}
+  ChainWriter(GPS_path& path, bool open, double shortest_hidden)
+      : path_(path), open_(open), shortest_hidden_(shortest_hidden) {}
 
   void add(const VeLine& piece, bool open) {
     if (stretches_.empty() || stretches_.back().open != open) stretches_.push_back({{}, open, 0});
@@ -71,7 +70,7 @@ class ChainWriter {
   // may melt away.
   bool leaves_out(bool open) const {
     return open != open_ && !stretches_.empty() && stretches_.back().open == open &&
-           stretches_.back().length >= kShortest;
+           stretches_.back().length >= shortest(open);
   }
 
   void finish(bool closed) {
@@ -100,9 +99,11 @@ class ChainWriter {
     stretch.length += more.length;
   }
 
+  double shortest(bool open) const { return open ? VeEdge::kShortest : shortest_hidden_; }
+
   void melt_short(bool open) {
     for (Stretch& stretch : std::exchange(stretches_, {})) {
-      if (stretch.length < kShortest) stretch.open = stretch.open != open;
+      if (stretch.length < shortest(stretch.open)) stretch.open = stretch.open != open;
       if (stretches_.empty() || stretches_.back().open != stretch.open) {
         stretches_.push_back(std::move(stretch));
       } else {
@@ -119,12 +120,13 @@ class ChainWriter {
 
   GPS_path& path_;
   const bool open_;
+  const double shortest_hidden_;
   Vec<Stretch> stretches_;
 };
 
 }  // namespace
 
-VeEdge::VeEdge(const PathRef& path) : path_(path) {
+VeEdge::VeEdge(const PathRef& path, double shortest) : path_(path), shortest_(shortest) {
   const PathRef flat = GPS_flatten_path(path, gstate().flatness);
   edge_.lines.reserve(flat->segments().size());
   const auto end_chain = [&](bool closed) {
@@ -271,6 +273,20 @@ void VeEdge::hide_under(const VeArea& area, Sides sides, double reach) {
   });
 }
 
+void VeEdge::hide_under_all(const VeArea& area, Sides side, double reach) {
+  const double way = side == Sides::left ? 1 : -1;
+  compare(area, reach, true, [&](uint32_t line, const Strip& strip) {
+    for (const auto& [from, to] : near_) {
+      strip.divide_at(from, places_);
+      strip.divide_at(to, places_);
+    }
+    hide_parts(line, [&](double place) {
+      const GPS_point on_edge = strip.at(place), far = strip.side() * way;
+      return area.contains(on_edge + far) && area.contains(on_edge + far * (kBeside / reach));
+    });
+  });
+}
+
 void VeEdge::hide_unless(Covers covers, const VeArea& area, Sides side, double reach) {
   const bool when_covered = covers == Covers::nothing;
   const double way = side == Sides::left ? 1 : -1;
@@ -311,7 +327,7 @@ PathRef VeEdge::stretches(bool open) {
   std::erase_if(gaps_, [&](const Gap& gap) { return hidden_[gap.line]; });
   std::ranges::sort(gaps_, {}, [](const Gap& gap) { return std::pair(gap.line, gap.from); });
   PathRef path = GPS_new_path();
-  ChainWriter writer(*path, open);
+  ChainWriter writer(*path, open, shortest_);
   auto gap = gaps_.begin();
   uint32_t i = 0;
   const auto next_open = [&](uint32_t end) {

@@ -29,11 +29,17 @@ void veForEachChain(const PathRef& edge, Each each) {
 // Chains of lines, of which more and more is hidden.
 class VeEdge {
  public:
-  explicit VeEdge(const PathRef& path);
+  // Well above what comes of corners, where the strips beside two lines don't quite meet.
+  static constexpr double kShortest = 6.4e-3;
+
+  // What is hidden for less than `shortest` stays open.
+  explicit VeEdge(const PathRef& path, double shortest = kShortest);
 
   enum class Sides { left, right, both };
   // Hides the parts that have the area on one of these sides, so far away at the most.
   void hide_under(const VeArea& area, Sides sides, double reach = 0);
+  // Only where it covers what lies between, too.
+  void hide_under_all(const VeArea& area, Sides side, double reach);
   // Hides the parts unless the area covers all, or nothing, within `reach` on the left or right.
   enum class Covers { all, nothing };
   void hide_unless(Covers covers, const VeArea& area, Sides side, double reach);
@@ -68,6 +74,7 @@ class VeEdge {
   PathRef stretches(bool open);
 
   PathRef path_;
+  double shortest_;
   VeLineRuns edge_;
   Vec<Chain> chains_;
   Vec<uint8_t> hidden_;  // of each line, when all of it is

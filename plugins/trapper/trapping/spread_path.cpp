@@ -59,6 +59,36 @@ bool may_go_on_in(const VePrim& upper, const VePrim& prim) {
   return vePrimIsIndeterminate(upper) || vePrimIsIndeterminate(prim) || look_alike(upper, prim);
 }
 
+// What shows beside an edge for less than so many pixels isn't there, unless it is a tip or corner.
+// A mountain and its cap of snow share an outline, but not all of its pixels.
+constexpr double kRim = 1.5;
+
+PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
+                     std::span<VePrim* const> obstructors, VeVp& viewport) {
+  constexpr double kShort = 8;
+  const double rim = kRim * rip_pixel();
+  VePageGrid& grid = veGrid(viewport);
+  VeEdge open(edge, kShort * rip_pixel());
+  if (!vePrimIsIndeterminate(lower)) {
+    open.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
+    // It may go on in others.
+    if (const PathRef thin = open.hidden(); !thin->empty()) {
+      VeEdge alone(thin);
+      for (VePrim* prim : grid.near(thin, rim)) {
+        if (prim == &lower || !look_alike(lower, *prim)) continue;
+        alone.hide_under(grid.area_of(*prim), VeEdge::Sides::right, rim);
+      }
+      if (!alone.hidden()->empty()) open.show_all();
+    }
+  }
+  for (VePrim* prim : obstructors) {
+    if (!veIsAbove(*prim, upper, viewport)) continue;
+    open.hide_under(grid.area_of(*prim), VeEdge::Sides::both);
+    open.hide_under(grid.area_of(*prim), VeEdge::Sides::left, rim);
+  }
+  return open.rest();
+}
+
 PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& viewport) {
   const GPS_box box = CheckIntersection(lower, upper, window);
   if (box.width() <= 0 || box.height() <= 0) return GPS_new_path();
@@ -68,12 +98,16 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
 
   const auto obstructors = veGetSpreadObstructingNeutQueue(edge, lower, upper, viewport);
   if (!obstructors) return GPS_new_path();
-  VeEdge open(edge);
+  VeEdge open(without_rims(edge, lower, upper, *obstructors, viewport));
   for (VePrim* prim : *obstructors) {
     const bool is_above = veIsAbove(*prim, upper, viewport);
     const VeArea& area = veGrid(viewport).area_of(*prim);
     // The lower primitive is on the right.
-    open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
+    if (is_above) {
+      open.hide_under(area, VeEdge::Sides::both);
+    } else {
+      open.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel());
+    }
     if (may_go_on_in(upper, *prim) && !look_alike(lower, *prim)) {
       open.hide_under(area, VeEdge::Sides::right, kRounding * rip_pixel());
     }
