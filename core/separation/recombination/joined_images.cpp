@@ -66,8 +66,10 @@ class ImageConversion {
  private:
   bool is_plate_by_plate() const;
   bool convert_tables();
+  bool has_one_table() const;
+  bool convert_one_table();
   void find_columns(PlateSamples& from) const;
-  void fill_lent_tints();
+  void fill_lent_tints(size_t count);
   bool make_store();
   void read_tints(const PlateSamples& from, int32_t row);
   void keep_unpainted();
@@ -149,13 +151,47 @@ bool ImageConversion::convert_tables() {
   return true;
 }
 
+// A scan of film in one ink has a hundred million samples, but only two colours.
+bool ImageConversion::has_one_table() const {
+  return plates_.size() == 1 && plates_[0].record == &record_ && plates_[0].channel->table;
+}
+
+bool ImageConversion::convert_one_table() {
+  const auto& [record, channel, plate, columns] = plates_[0];
+  const auto entries = size_t(channel->entries);
+  tints_ = pool_array<float>(mm_pool_temp, entries * inputs_);
+  levels_ = pool_array<uint16_t>(mm_pool_temp, entries * outputs_.size());
+  if (!tints_ || !levels_ || !image_expander_create(outputs_, channel->entries, expander_))
+    return false;
+  fill_lent_tints(entries);
+  for (size_t i = 0; i < entries; ++i) {
+    const uint16_t level = channel->table[i];
+    tints_[i * inputs_ + plate] = tint_of(level);
+    painted_.push_back(level == kUnpaintedLevel ? 0 : PlateSet{1} << plate);
+  }
+  if (!mixtures_.convert({}, {tints_.get(), entries * inputs_},
+                         {levels_.get(), entries * outputs_.size()})) {
+    return false;
+  }
+  if (transparent_) keep_unpainted();
+  for (size_t output = 0; output < outputs_.size(); ++output) {
+    ExpanderChannel& converted = expander_.channels[output];
+    converted.plane = channel->plane;
+    converted.sample = channel->sample;
+    for (size_t i = 0; i < entries; ++i) {
+      converted.table[i] = levels_[i * outputs_.size() + output];
+    }
+  }
+  return true;
+}
+
 // The levels that its color names for its own plates mean nothing.
-void ImageConversion::fill_lent_tints() {
+void ImageConversion::fill_lent_tints(size_t count) {
   tints_of_color(*own_.color, {tints_.get(), inputs_});
   for (size_t plate = 0; plate < inputs_; ++plate) {
     if (!(below_ >> plate & 1)) tints_[plate] = 0;
   }
-  for (size_t i = 1; i < columns_; ++i) std::copy_n(tints_.get(), inputs_, &tints_[i * inputs_]);
+  for (size_t i = 1; i < count; ++i) std::copy_n(tints_.get(), inputs_, &tints_[i * inputs_]);
 }
 
 bool ImageConversion::make_store() {
@@ -167,7 +203,7 @@ bool ImageConversion::make_store() {
   levels_ = pool_array<uint16_t>(mm_pool_temp, columns_ * outputs_.size());
   packed_ = pool_array<uint8_t>(mm_pool_temp, format.bytes(format.width));
   if (!tints_ || !levels_ || !packed_) return false;
-  fill_lent_tints();
+  fill_lent_tints(columns_);
   if (!image_store_add_plane(store_, 0, format) || !image_expander_create(outputs_, 0, expander_))
     return false;
   for (int32_t i = 0; i < expander_.count; ++i) {
@@ -205,7 +241,7 @@ void ImageConversion::read_tints(const PlateSamples& from, int32_t row) {
 void ImageConversion::keep_unpainted() {
   for (size_t output = 0; output < outputs_.size(); ++output) {
     const PlateSet plates = inks_.plates_of_colorant(outputs_[output], managed_);
-    for (size_t i = 0; i < columns_; ++i) {
+    for (size_t i = 0; i < painted_.size(); ++i) {
       if (!(painted_[i] & plates)) levels_[i * outputs_.size() + output] = kUnpaintedLevel;
     }
   }
@@ -251,6 +287,7 @@ bool ImageConversion::run() {
   transparent_ = std::ranges::any_of(
       plates_, [](const PlateSamples& from) { return from.record->expander.transparent; });
   if ((keeps_store_ = is_plate_by_plate())) return convert_tables();
+  if ((keeps_store_ = has_one_table())) return convert_one_table();
   if (!make_store()) return false;
   for (int32_t row = 0; row < record_.window.rows; ++row) {
     if (!convert_row(row)) return false;
