@@ -170,6 +170,7 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
   using namespace std::string_literals;
   const std::pair<const char*, std::string> kFormats[] = {
       {"PNG", "\x89PNG\r\n\x1A\n"},
+      {"WEBP", "RIFF\x24\0\0\0WEBPVP8 "s},
       {"PSD", "8BPS\0\1"s},
       {"ZIP", "PK\3\4"},
       {"SVG", "<svg xmlns"},

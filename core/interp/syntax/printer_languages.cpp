@@ -51,6 +51,7 @@ constexpr FirstBytes kFirstBytes[] = {
     {"GIF8", "", language::kNone},
     {"\x89PNG", "", language::kNone},
     {"II*", "", language::kNone},
+    {"RIFF", "", language::kNone},
     {"8BPS", "", language::kNone},
     {"PK\3\4", "", language::kNone},
     {"\xD0\xCF\x11\xE0", "", language::kNone},
