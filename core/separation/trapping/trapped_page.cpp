@@ -47,14 +47,27 @@ class TrappedBands {
         negative_(std::ranges::any_of(inks_, &trap_ink::negative)) {}
 
   bool add(const trap_object& object) {
+    if (!object.is_veil && !finish()) return false;
     for (const dl_member& piece : object.pieces.subspan(object.is_background())) {
       const bool done = object.underbase == kAllInks ? add_underbase(piece)
                         : object.chokes              ? add_where_not_choked(object, piece)
                                                      : add(piece);
       if (!done) return false;
     }
-    return add(object.fills) && add(object.traps) && (!object.is_veil || add_traps_under(object)) &&
-           trapping_goes_on();
+    if (object.is_veil) {
+      veiled_ = unite(veiled_, object.box);
+      replaced_ |= inks_touched(object.first(), inks_);
+      last_veil_ = objects_.number_of(object);
+    }
+    return add(object.fills) && add(object.traps) && trapping_goes_on();
+  }
+
+  // A soft shadow, which may come in strips, has its ink to itself. So it takes the traps away that
+  // gray lettering on it has with the colours below both. They are added to it once more.
+  bool finish() {
+    const pixel_box veiled = std::exchange(veiled_, kNoPixels);
+    const InkSet replaced = std::exchange(replaced_, 0);
+    return negative_ || replaced == 0 || add_traps_under(veiled, replaced);
   }
 
  private:
@@ -101,43 +114,55 @@ class TrappedBands {
   // Around all objects of a colour, with their traps.
   using ColourPlaces = std::map<TrapColour, pixel_box>;
 
-  // A soft shadow has its ink to itself, and so takes the traps away that gray lettering on it has
-  // with the colours below both. They are added to it once more.
-  bool add_traps_under(const trap_object& veil) {
+  bool add_traps_under(const pixel_box& veiled, InkSet replaced) {
     std::span<const uint32_t> near;
-    if (negative_) return true;
-    if (!objects_.tree().find(veil.box, near)) return false;
-    const auto end = std::ranges::upper_bound(near, objects_.number_of(veil));
-    ColourPlaces above;
-    for (uint32_t number : std::span(end, near.end())) {
-      const trap_object& object = *objects_.object(number);
-      pixel_box& place = above.try_emplace(object.colour, kNoPixels).first->second;
-      place = unite(place, object.box);
-    }
-    for (auto& [colour, place] : above) {
-      place = reach_of_traps(place, widest_trap(), objects_.all()[0].box);
-    }
-    const std::span covered(near.begin(), end);
-    const InkSet replaced = inks_touched(veil.first(), inks_);
-    std::set<TrapColour> below_it;
-    for (uint32_t number : covered) below_it.insert(objects_.object(number)->colour);
-    // A trap may be that of one which the shadow covers, too.
-    std::erase_if(above, [&](const auto& place) {
-      return std::ranges::any_of(below_it, [&](TrapColour colour) {
-        return has_same_inks(colour, place.first, replaced);
-      });
-    });
+    if (!objects_.tree().find(veiled, near)) return false;
+    const std::span covered(near.begin(), std::ranges::upper_bound(near, last_veil_));
+    const ColourPlaces above =
+        colours_above(veiled, replaced, covered, near.subspan(covered.size()));
+    if (above.empty()) return true;
     for (uint32_t number : covered) {
       const trap_object& below = *objects_.object(number);
       for (const trap_mark* mark = below.traps.first; mark; mark = mark->next) {
         pixel_box box;
-        if (intersect(mark->bounds, veil.box, box) &&
+        if (intersect(mark->bounds, veiled, box) &&
             !add_once_more({mark->object, box}, below, replaced, above)) {
           return false;
         }
       }
     }
     return true;
+  }
+
+  ColourPlaces colours_above(const pixel_box& veiled, InkSet replaced,
+                             std::span<const uint32_t> covered, std::span<const uint32_t> others) {
+    const pixel_box& page = objects_.all()[0].box;
+    const auto reach_of = [&](const pixel_box& box) {
+      return reach_of_traps(box, widest_trap(), page);
+    };
+    ColourPlaces above;
+    for (uint32_t number : others) {
+      const trap_object& object = *objects_.object(number);
+      pixel_box& place = above.try_emplace(object.colour, kNoPixels).first->second;
+      place = unite(place, object.box);
+    }
+    for (auto& [colour, place] : above) place = reach_of(place);
+    // A trap may be that of one which the shadow covers, too, and doesn't only touch.
+    const int32_t x = page.x2 / 2, y = page.y2 / 2, touch = x - reach_of({x, y, x, y}).x1;
+    std::set<TrapColour> below;
+    for (uint32_t number : covered) {
+      const trap_object& object = *objects_.object(number);
+      pixel_box both;
+      if (intersect(object.box, veiled, both) && both.x2 - both.x1 > touch &&
+          both.y2 - both.y1 > touch) {
+        below.insert(object.colour);
+      }
+    }
+    std::erase_if(above, [&](const auto& place) {
+      return std::ranges::any_of(
+          below, [&](TrapColour colour) { return has_same_inks(colour, place.first, replaced); });
+    });
+    return above;
   }
 
   bool has_same_inks(TrapColour a, TrapColour b, InkSet inks) const {
@@ -201,6 +226,10 @@ class TrappedBands {
   const std::vector<trap_ink>& inks_;
   dl_band* bands_;
   const bool negative_;
+  // Veils that have just been added, one behind the other.
+  pixel_box veiled_ = kNoPixels;
+  InkSet replaced_ = 0;
+  uint32_t last_veil_ = 0;
 };
 
 }  // namespace
@@ -236,6 +265,7 @@ bool TrappedPage::make() {
   for (const trap_object& object : objects.all()) {
     if (!trapped.add(object)) return false;
   }
+  if (!trapped.finish()) return false;
   own_bands_ = std::exchange(dl_page.bands, bands);
   return true;
 }

@@ -21,6 +21,12 @@ struct VeDl {
 enum VeBoxKind { kSimpleBox, kZoneBox, kCroppedBox };
 
 // The highest of those within `reach` that have the colour of a primitive; -1 is none.
+// In pixels, of a shape.
+struct VeWidths {
+  double narrow = HUGE_VAL;  // a good part of it is no wider
+  double finest = 0;         // hardly any of it is narrower
+};
+
 struct VeTopTwin {
   double reach;
   int32_t z_order;
@@ -47,7 +53,7 @@ struct VePrim {
   std::optional<VeTopTwin> top_twin;
   std::optional<float> density_below;  // of the images that it lies on
   std::optional<double> thickness;     // of an image, in pixels
-  std::optional<double> narrow_width;  // and of a good part of it and its other pieces
+  std::optional<VeWidths> widths;      // of an image and its other pieces
 
   TrapObject object = 0;  // the program knows its colour and its box by this
   int32_t z_order = -1;

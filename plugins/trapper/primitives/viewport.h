@@ -19,10 +19,11 @@ struct VePlacement {
 struct VeVp {
   GPS_box box = {0, 0, 215.9, 279.4};  // the window
   VePlacement placement;
-  Vec<VeDl*> display_lists;                // the bottom one first
-  Vec<VePrim*> atoms;                      // see VeBuildAtomicPrimList
-  Owned<VePageGrid> grid;                  // of these, once it is asked for
-  std::optional<VeBorders*> borders = {};  // see veBorders
+  Vec<VeDl*> display_lists;                                      // the bottom one first
+  Vec<VePrim*> atoms;                                            // see VeBuildAtomicPrimList
+  Owned<VePageGrid> grid;                                        // of these, once it is asked for
+  std::optional<VeBorders*> borders = {};                        // see veBorders
+  Map<std::pair<const VePrim*, const VePrim*>, bool> rims = {};  // see veHasRim
 
   GPS_matrix to_layout() const;
 };

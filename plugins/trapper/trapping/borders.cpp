@@ -12,6 +12,7 @@
 #include "plugins/trapper/trapping/colour_rules.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/page_pixels.h"
+#include "plugins/trapper/trapping/rims.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 #include "plugins/trapper/trapping/trap_places.h"
@@ -328,25 +329,27 @@ class VeBorderWalk {
     }
   }
 
-  // Of one that lies on what shows a pixel farther out, and below the primitive at hand.
+  // Whether what shows outside is one that lies on what shows a little farther out.
   bool is_rim(Sight outside, Sight beyond) const {
     const Number rim = top_below_own(outside), below = top_below_own(beyond);
-    return rim && below && below < rim && !pixels_.has(beyond, rim) && !are_twins(rim, below);
-  }
-  // By what lies above the primitive at hand.
-  bool is_hidden_at(GPS_point p) const {
-    Sight sight = pixels_.at(p);
-    while (pixels_.below(sight)) sight = pixels_.below(sight);
-    const Number lowest = pixels_.top(sight);
-    return lowest > own_ && !RipColour::of(prim_of(lowest)).overprints();
+    return rim && below && below < rim && !pixels_.has(beyond, rim) && !are_twins(rim, below) &&
+           veHasRim(prim_of(rim), prim_of(own_), viewport_);
   }
   Number top_below_own(Sight sight) const {
     while (pixels_.top(sight) >= own_) sight = pixels_.below(sight);
     return pixels_.top(sight);
   }
+  // By what lies above it there, the primitive at hand.
+  bool is_rim_at(GPS_point deeper) const {
+    Sight sight = pixels_.at(deeper);
+    while (pixels_.below(sight)) sight = pixels_.below(sight);
+    const Number lowest = pixels_.top(sight);
+    return lowest > own_ && !RipColour::of(prim_of(lowest)).overprints() &&
+           veHasRim(prim_of(own_), prim_of(lowest), viewport_);
+  }
 
   void look(uint32_t step, GPS_point p, GPS_point side) {
-    constexpr double kRim = 1.25;
+    constexpr double kDeeper = 1.25;
     // The outline goes round the outermost pixels, so between these it is up to one pixel off.
     Sight off_left = 0, off_right = 0;
     for (double aside = 0.25; aside < 2; aside += 0.25) {
@@ -359,27 +362,32 @@ class VeBorderWalk {
       if (on_left == on_right) continue;
       const GPS_point out = on_left ? -side : side;
       const Sight inside = on_left ? left : right;
-      // What shows for a pixel only lies under something that shares its outline.
-      if (is_hidden_at(p - out * (aside + kRim))) return;
+      if (is_rim_at(p - out * (aside + kDeeper))) return;
       Sight outside = on_left ? off_left : off_right;
       if (!outside) outside = on_left ? right : left;
-      if (const Sight beyond = pixels_.at(p + out * (aside + kRim)); is_rim(outside, beyond)) {
-        outside = beyond;
-      }
-      for (Sight each = outside; each; each = pixels_.below(each)) {
-        const Number other = pixels_.top(each);
-        if (other > own_ || goes_on_above(own_, inside, other)) continue;
-        if (!lies_between_blacks(other, own_, outside, p, out)) {
-          note(other, own_, VeBorder::beside, step);
-        }
-        if (!lies_between_blacks(own_, other, inside, p, -out)) {
-          note(own_, other, VeBorder::beside, step);
-        }
-        if (!reaches_behind_) continue;
-        look_behind(own_, inside, other, step, p + out * aside, out);
-        look_behind(other, outside, own_, step, p, -out);
-      }
+      const Sight beyond = pixels_.at(p + out * (aside + kDeeper));
+      const bool rim = is_rim(outside, beyond);
+      look_at(step, p, out, aside, inside, outside, !rim);
+      if (rim) look_at(step, p, out, aside, inside, beyond, true);
       return;
+    }
+  }
+
+  // What shows outside may spread into the primitive at hand only if that `takes` it.
+  void look_at(uint32_t step, GPS_point p, GPS_point out, double aside, Sight inside, Sight outside,
+               bool takes) {
+    for (Sight each = outside; each; each = pixels_.below(each)) {
+      const Number other = pixels_.top(each);
+      if (other > own_ || goes_on_above(own_, inside, other)) continue;
+      if (takes && !lies_between_blacks(other, own_, outside, p, out)) {
+        note(other, own_, VeBorder::beside, step);
+      }
+      if (!lies_between_blacks(own_, other, inside, p, -out)) {
+        note(own_, other, VeBorder::beside, step);
+      }
+      if (!reaches_behind_) continue;
+      look_behind(own_, inside, other, step, p + out * aside, out);
+      if (takes) look_behind(other, outside, own_, step, p, -out);
     }
   }
 

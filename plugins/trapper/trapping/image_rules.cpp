@@ -112,32 +112,25 @@ TrapImageRule rule_for(const VePrim& flat) {
   return vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
 }
 
-// A good part of the shape is no wider than this, from left to right.
-double narrow_width(const VeOutline& shape) {
+// From left to right.
+VeWidths widths_of(const VeOutline& shape) {
   GPS_shape pixels;
   GPS_span_target target(pixels, GPS_bounds::of(shape.path->box().grown(1)));
   GPS_fill_path_shape(target, shape.path, shape.rule, gstate().flatness);
   Map<int32_t, double> by_width;
-  double all = 0;
+  double all = 0, narrower = 0;
   for (const GPS_span& span : pixels.spans) {
     const int32_t width = span.last - span.first + 1;
     by_width[width] += width;
     all += width;
   }
-  double narrow = 0;
+  VeWidths widths;
   for (const auto& [width, count] : by_width) {
-    narrow += count;
-    if (4 * narrow > all) return width;
+    narrower += count;
+    if (widths.finest == 0 && 50 * narrower > all) widths.finest = width;
+    if (4 * narrower > all) return widths.narrow = width, widths;
   }
-  return HUGE_VAL;
-}
-
-double length_of(const PathRef& path) {
-  double sum = 0;
-  for (GPS_path_walk walk(*path); const GPS_pathelement* element = walk.next();) {
-    if (element->kind != SegmentKind::moveto) sum += length(element->to - element->from);
-  }
-  return sum;
+  return widths;
 }
 
 // Of a strip, about its height.
@@ -172,48 +165,49 @@ bool goes_on_in(VePrim& image, VePrim& other, VeVp& viewport) {
     const auto length_under = [&](VeEdge::Sides sides) {
       VeEdge part = edge;
       part.hide_under(area, sides, reach);
-      return length_of(part.hidden());
+      return veLength(part.hidden());
     };
     const double on_one_side = 2 * length_under(VeEdge::Sides::both) -
                                length_under(VeEdge::Sides::left) -
                                length_under(VeEdge::Sides::right);
-    return 8 * on_one_side > length_of(outline);
+    return 8 * on_one_side > veLength(outline);
   };
   // They may overlap by a row of samples.
   return is_good_part(rip_pixel() / 2) || is_good_part(VeGetCurDefaultSpreadWidth(kImageWidth) / 2);
 }
 
-// The image and those that go on where it ends. `narrow_width` has a value then, so none comes
+// The image and those that go on where it ends. `widths` has a value then, so none comes
 // twice.
 Vec<VePrim*> pieces_of_picture(VePrim& image, VeVp& viewport) {
-  image.narrow_width = 0;
+  image.widths = VeWidths();
   Vec<VePrim*> pieces = {&image};
   for (size_t i = 0; i < pieces.size() && vePrimIsRaster(image); i++) {
     VePrim& piece = *pieces[i];
     for (RipObjectsNear near(veClipCPrim(piece)); VePrim* prim = near.next();) {
-      if (prim->narrow_width || !vePrimIsRaster(*prim) || !are_alike(piece, *prim, viewport))
-        continue;
+      if (prim->widths || !vePrimIsRaster(*prim) || !are_alike(piece, *prim, viewport)) continue;
       if (!goes_on_in(piece, *prim, viewport) && !goes_on_in(*prim, piece, viewport)) continue;
-      prim->narrow_width = 0;
+      prim->widths = VeWidths();
       pieces.push_back(prim);
     }
   }
   return pieces;
 }
 
-// Of an image that is only the colour of lettering, rules or a frame it is small.
-double narrow_width(VePrim& image, VeVp& viewport) {
-  if (image.narrow_width) return *image.narrow_width;
+// Of an image that is only the colour of lettering, rules or a frame they are small.
+VeWidths widths_of(VePrim& image, VeVp& viewport) {
+  if (image.widths) return *image.widths;
   const Vec<VePrim*> pieces = pieces_of_picture(image, viewport);
   VeOutline shape = veGetClippedPrimPath({&image}, viewport);
   for (VePrim* piece : std::span(pieces).subspan(1)) {
     shape.path.make_private().append(*veGetClippedPrimPath({piece}, viewport).path);
   }
-  double width = narrow_width(shape);
+  const VeWidths across = widths_of(shape);
   shape.path.make_private().transform({0, 1, 1, 0, 0, 0});
-  width = std::min(width, narrow_width(shape));
-  for (VePrim* piece : pieces) piece->narrow_width = width;
-  return width;
+  const VeWidths down = widths_of(shape);
+  const VeWidths widths = {std::min(across.narrow, down.narrow),
+                           std::min(across.finest, down.finest)};
+  for (VePrim* piece : pieces) piece->widths = widths;
+  return widths;
 }
 
 }  // namespace
@@ -230,13 +224,13 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
   if (flat.is_white()) return false;
   // Nobody sees what a larger one loses along its edge. One with highlights has no ink all over,
-  // and so no trap of a flat colour: it keeps its form only where that would suffer.
+  // and so no trap of a flat colour: it keeps its form only where some of it would suffer.
   constexpr double kManyTraps = 32, kSomeTraps = 16;
-  const double width =
-      narrow_width(info.upper(), viewport) / VeGetCurDefaultSpreadWidth(kImageWidth);
-  if (width > kManyTraps) return false;
+  const VeWidths widths = widths_of(info.upper(), viewport);
+  const double trap = VeGetCurDefaultSpreadWidth(kImageWidth);
+  if (widths.narrow > kManyTraps * trap) return false;
   const RipColour common = common_colour(info.upper());
-  if (common.is_white() && width > kSomeTraps) return false;
+  if (common.is_white() && widths.finest > kSomeTraps * trap) return false;
   if (common.density() >= flat.density() && !flat.has_opaque()) return false;
   image = common;
   return true;

@@ -120,6 +120,12 @@ bool PrimColorShouldObstruct(const VePrim& prim, const VePrim& lower, const VePr
   return true;
 }
 
+bool veLookAlike(const VePrim& one, const VePrim& other) {
+  const bool varied = vePrimIsIndeterminate(one);
+  return varied == vePrimIsIndeterminate(other) &&
+         (varied || RipColour::of(one).has_same_tints(RipColour::of(other)));
+}
+
 bool veOverprintAlike(const VePrim& one, const VePrim& other) {
   if (vePrimIsIndeterminate(one) || vePrimIsIndeterminate(other)) return false;
   const RipColour colour = RipColour::of(one), other_colour = RipColour::of(other);

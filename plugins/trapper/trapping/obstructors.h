@@ -9,6 +9,9 @@ namespace rip::plugin::trapper {
 // overprints and is transparent, or lacks one of theirs.
 bool PrimColorShouldObstruct(const VePrim& prim, const VePrim& lower, const VePrim& upper);
 
+// Whether both have the same flat colour, or none. Where they meet there may be nothing to see.
+bool veLookAlike(const VePrim& one, const VePrim& other);
+
 // Whether both overprint in the same inks, such as the white above each of several labels: where
 // one goes on beside the other, neither has an edge that could open.
 bool veOverprintAlike(const VePrim& one, const VePrim& other);

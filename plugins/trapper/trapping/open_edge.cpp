@@ -126,6 +126,14 @@ class ChainWriter {
 
 }  // namespace
 
+double veLength(const PathRef& path) {
+  double sum = 0;
+  for (GPS_path_walk walk(*path); const GPS_pathelement* element = walk.next();) {
+    if (element->kind != SegmentKind::moveto) sum += length(element->to - element->from);
+  }
+  return sum;
+}
+
 VeEdge::VeEdge(const PathRef& path, double shortest) : path_(path), shortest_(shortest) {
   const PathRef flat = GPS_flatten_path(path, gstate().flatness);
   edge_.lines.reserve(flat->segments().size());

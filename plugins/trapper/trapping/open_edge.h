@@ -26,6 +26,8 @@ void veForEachChain(const PathRef& edge, Each each) {
   if (chain) each(chain);
 }
 
+double veLength(const PathRef& path);
+
 // Chains of lines, of which more and more is hidden.
 class VeEdge {
  public:
@@ -50,6 +52,10 @@ class VeEdge {
   void show_all();
   // What another one of the same path does.
   void show_like(const VeEdge& other);
+  // One of the same path, from which no more has been shown since.
+  bool hides_more_than(const VeEdge& other) const {
+    return open_lines_ != other.open_lines_ || gaps_.size() != other.gaps_.size();
+  }
   bool is_hidden() const { return open_lines_ == 0; }
   // The path itself when nothing has hidden a part of it.
   PathRef rest() { return stretches(true); }

@@ -12,6 +12,7 @@
 #include "plugins/trapper/trapping/colour_rules.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
+#include "plugins/trapper/trapping/rims.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -49,20 +50,11 @@ PathRef edge_of_pair(GPS_PathComp& graph, VePrim& lower, VePrim& upper, const GP
 // pixels, as their outlines were rounded.
 constexpr double kRounding = 0.5;
 
-bool look_alike(const VePrim& one, const VePrim& other) {
-  const bool varied = vePrimIsIndeterminate(one);
-  return varied == vePrimIsIndeterminate(other) &&
-         (varied || RipColour::of(one).has_same_tints(RipColour::of(other)));
-}
-
 bool may_go_on_in(const VePrim& upper, const VePrim& prim) {
-  return vePrimIsIndeterminate(upper) || vePrimIsIndeterminate(prim) || look_alike(upper, prim);
+  return vePrimIsIndeterminate(upper) || vePrimIsIndeterminate(prim) || veLookAlike(upper, prim);
 }
 
-// What shows beside an edge for less than so many pixels isn't there, unless it is a tip or corner.
-// A mountain and its cap of snow share an outline, but not all of its pixels.
-constexpr double kRim = 1.5;
-
+// The edge where neither side is a rim; tips and corners, which are as thin, stay.
 PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
                      std::span<VePrim* const> obstructors, VeVp& viewport) {
   constexpr double kShort = 8;
@@ -71,20 +63,23 @@ PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
   VeEdge open(edge, kShort * rip_pixel());
   if (!vePrimIsIndeterminate(lower)) {
     open.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
-    // It may go on in others.
     if (const PathRef thin = open.hidden(); !thin->empty()) {
+      // It may go on in others.
       VeEdge alone(thin);
       for (VePrim* prim : grid.near(thin, rim)) {
-        if (prim == &lower || !look_alike(lower, *prim)) continue;
+        if (prim == &lower || !veLookAlike(lower, *prim)) continue;
         alone.hide_under(grid.area_of(*prim), VeEdge::Sides::right, rim);
       }
-      if (!alone.hidden()->empty()) open.show_all();
+      if (!alone.hidden()->empty() || !veHasRim(lower, upper, viewport)) open.show_all();
     }
   }
   for (VePrim* prim : obstructors) {
     if (!veIsAbove(*prim, upper, viewport)) continue;
+    const VeEdge before = open;
     open.hide_under(grid.area_of(*prim), VeEdge::Sides::both);
+    const VeEdge hidden = open;
     open.hide_under(grid.area_of(*prim), VeEdge::Sides::left, rim);
+    if (open.hides_more_than(hidden) && !veHasRim(upper, *prim, viewport)) open.show_like(before);
   }
   return open.rest();
 }
@@ -103,12 +98,13 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
     const bool is_above = veIsAbove(*prim, upper, viewport);
     const VeArea& area = veGrid(viewport).area_of(*prim);
     // The lower primitive is on the right.
-    if (is_above) {
-      open.hide_under(area, VeEdge::Sides::both);
-    } else {
-      open.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel());
+    VeEdge less = open;
+    open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
+    if (!is_above && open.hides_more_than(less)) {
+      less.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel());
+      if (open.hides_more_than(less) && veHasRim(*prim, upper, viewport)) open.show_like(less);
     }
-    if (may_go_on_in(upper, *prim) && !look_alike(lower, *prim)) {
+    if (may_go_on_in(upper, *prim) && !veLookAlike(lower, *prim)) {
       open.hide_under(area, VeEdge::Sides::right, kRounding * rip_pixel());
     }
     if (open.is_hidden()) return GPS_new_path();

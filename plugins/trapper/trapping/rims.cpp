@@ -1,0 +1,49 @@
+// Along the outline of the upper one the other ends soon, or doesn't show, or goes on.
+#include "plugins/trapper/trapping/rims.h"
+
+#include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/rip_queries.h"
+#include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/obstructors.h"
+#include "plugins/trapper/trapping/open_edge.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+// How much of an outline has the area on both sides, so far away.
+double length_within(const PathRef& outline, const VeArea& area, double reach) {
+  const auto length_beside = [&](VeEdge::Sides sides) {
+    VeEdge edge(outline);
+    edge.hide_under(area, sides, reach);
+    return veLength(edge.hidden());
+  };
+  return length_beside(VeEdge::Sides::left) + length_beside(VeEdge::Sides::right) -
+         length_beside(VeEdge::Sides::both);
+}
+
+bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
+  constexpr double kContour = 0.8, kWidths[] = {3, 5};  // small lettering has other parts so near
+  const double rim = kRim * rip_pixel();
+  const GPS_box both = GPS_bbox_intersection(veClipCPrim(below), veClipCPrim(above));
+  if (both.width() <= rim || both.height() <= rim) return false;  // they lie side by side
+  const PathRef outline = veGetClippedPrimPath({&above}, viewport).path;
+  const VeArea& area = veGrid(viewport).area_of(below);
+  const double whole = veLength(outline), all = length_within(outline, area, 0);
+  const auto is_contour = [&](double width) {
+    return all - length_within(outline, area, width * rip_pixel()) >= kContour * whole;
+  };
+  return all > length_within(outline, area, rim) && std::ranges::none_of(kWidths, is_contour);
+}
+
+}  // namespace
+
+bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport) {
+  const auto [known, is_new] = viewport.rims.try_emplace(std::pair(&below, &above));
+  if (is_new) {
+    known->second = !veLookAlike(below, above) && !RipColour::of(below).overprints() &&
+                    !RipColour::of(above).overprints() && has_rim(below, above, viewport);
+  }
+  return known->second;
+}
+
+}  // namespace rip::plugin::trapper
