@@ -329,27 +329,37 @@ class VeBorderWalk {
     }
   }
 
-  // Whether what shows outside is one that lies on what shows a little farther out.
-  bool is_rim(Sight outside, Sight beyond) const {
+  // Where one no longer shows, and how far beside that it mustn't either: tips and crossings are as
+  // thin, but only for a few pixels.
+  struct Limit {
+    GPS_point place, ahead;
+  };
+  bool is_thin(Number number, const Limit& limit) const {
+    const auto has = [&](GPS_point p) { return pixels_.has(pixels_.at(p), number); };
+    return !has(limit.place + limit.ahead) && !has(limit.place - limit.ahead);
+  }
+
+  // Whether the one that shows outside is a rim on what shows a little farther out.
+  bool has_rim_outside(Sight outside, Sight beyond, const Limit& limit) const {
     const Number rim = top_below_own(outside), below = top_below_own(beyond);
     return rim && below && below < rim && !pixels_.has(beyond, rim) && !are_twins(rim, below) &&
-           veHasRim(prim_of(rim), prim_of(own_), viewport_);
+           is_thin(rim, limit) && veHasRim(prim_of(rim), prim_of(own_), viewport_);
   }
   Number top_below_own(Sight sight) const {
     while (pixels_.top(sight) >= own_) sight = pixels_.below(sight);
     return pixels_.top(sight);
   }
-  // By what lies above it there, the primitive at hand.
-  bool is_rim_at(GPS_point deeper) const {
-    Sight sight = pixels_.at(deeper);
+  // Whether the primitive at hand is a rim there of what lies above it.
+  bool is_rim(const Limit& limit) const {
+    Sight sight = pixels_.at(limit.place);
     while (pixels_.below(sight)) sight = pixels_.below(sight);
     const Number lowest = pixels_.top(sight);
-    return lowest > own_ && !RipColour::of(prim_of(lowest)).overprints() &&
+    return lowest > own_ && is_thin(own_, limit) && !RipColour::of(prim_of(lowest)).overprints() &&
            veHasRim(prim_of(own_), prim_of(lowest), viewport_);
   }
 
   void look(uint32_t step, GPS_point p, GPS_point side) {
-    constexpr double kDeeper = 1.25;
+    constexpr double kDeeper = 1.25, kShort = 4;
     // The outline goes round the outermost pixels, so between these it is up to one pixel off.
     Sight off_left = 0, off_right = 0;
     for (double aside = 0.25; aside < 2; aside += 0.25) {
@@ -360,15 +370,16 @@ class VeBorderWalk {
         off_left = left, off_right = right;
       }
       if (on_left == on_right) continue;
-      const GPS_point out = on_left ? -side : side;
+      const GPS_point out = on_left ? -side : side, ahead = turned_left(side) * kShort;
       const Sight inside = on_left ? left : right;
-      if (is_rim_at(p - out * (aside + kDeeper))) return;
+      if (is_rim({p - out * (aside + kDeeper), ahead})) return;
       Sight outside = on_left ? off_left : off_right;
       if (!outside) outside = on_left ? right : left;
-      const Sight beyond = pixels_.at(p + out * (aside + kDeeper));
-      const bool rim = is_rim(outside, beyond);
-      look_at(step, p, out, aside, inside, outside, !rim);
-      if (rim) look_at(step, p, out, aside, inside, beyond, true);
+      const Limit limit = {p + out * (aside + kDeeper), ahead};
+      const Sight beyond = pixels_.at(limit.place);
+      const bool has_rim = has_rim_outside(outside, beyond, limit);
+      look_at(step, p, out, aside, inside, outside, !has_rim);
+      if (has_rim) look_at(step, p, out, aside, inside, beyond, true);
       return;
     }
   }

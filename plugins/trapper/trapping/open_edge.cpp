@@ -275,8 +275,9 @@ void VeEdge::hide_under(const VeArea& area, Sides sides, double reach) {
     }
     hide_parts(line, [&](double place) {
       const GPS_point on_edge = strip.at(place);
-      return (sides != Sides::left && area.contains(on_edge - strip.side())) ||
-             (sides != Sides::right && area.contains(on_edge + strip.side()));
+      const bool right = sides != Sides::left && area.contains(on_edge - strip.side());
+      if (sides == Sides::each ? !right : right) return right;
+      return sides != Sides::right && area.contains(on_edge + strip.side());
     });
   });
 }
@@ -328,6 +329,15 @@ void VeEdge::hide_beyond(const VeArea& area, Where where, double reach) {
       return std::ranges::none_of(near_, reaches) && area.contains(strip.at(place)) == inside;
     });
   });
+}
+
+double VeEdge::hidden_length() const {
+  double sum = 0;
+  for (size_t i = 0; i < hidden_.size(); i++) {
+    if (hidden_[i]) sum += length(edge_.lines[i].to - edge_.lines[i].from);
+  }
+  for (const Gap& gap : gaps_) sum += gap.to - gap.from;
+  return sum;
 }
 
 PathRef VeEdge::stretches(bool open) {

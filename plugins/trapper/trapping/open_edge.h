@@ -37,8 +37,8 @@ class VeEdge {
   // What is hidden for less than `shortest` stays open.
   explicit VeEdge(const PathRef& path, double shortest = kShortest);
 
-  enum class Sides { left, right, both };
-  // Hides the parts that have the area on one of these sides, so far away at the most.
+  enum class Sides { left, right, both, each };
+  // Hides the parts that have the area on one of these sides, or on each, so far away at the most.
   void hide_under(const VeArea& area, Sides sides, double reach = 0);
   // Only where it covers what lies between, too.
   void hide_under_all(const VeArea& area, Sides side, double reach);
@@ -52,10 +52,8 @@ class VeEdge {
   void show_all();
   // What another one of the same path does.
   void show_like(const VeEdge& other);
-  // One of the same path, from which no more has been shown since.
-  bool hides_more_than(const VeEdge& other) const {
-    return open_lines_ != other.open_lines_ || gaps_.size() != other.gaps_.size();
-  }
+  // Of what a single call has hidden.
+  double hidden_length() const;
   bool is_hidden() const { return open_lines_ == 0; }
   // The path itself when nothing has hidden a part of it.
   PathRef rest() { return stretches(true); }

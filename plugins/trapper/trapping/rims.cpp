@@ -11,14 +11,10 @@ namespace rip::plugin::trapper {
 namespace {
 
 // How much of an outline has the area on both sides, so far away.
-double length_within(const PathRef& outline, const VeArea& area, double reach) {
-  const auto length_beside = [&](VeEdge::Sides sides) {
-    VeEdge edge(outline);
-    edge.hide_under(area, sides, reach);
-    return veLength(edge.hidden());
-  };
-  return length_beside(VeEdge::Sides::left) + length_beside(VeEdge::Sides::right) -
-         length_beside(VeEdge::Sides::both);
+double length_within(VeEdge& outline, const VeArea& area, double reach) {
+  outline.show_all();
+  outline.hide_under(area, VeEdge::Sides::each, reach);
+  return outline.hidden_length();
 }
 
 bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
@@ -26,13 +22,15 @@ bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
   const double rim = kRim * rip_pixel();
   const GPS_box both = GPS_bbox_intersection(veClipCPrim(below), veClipCPrim(above));
   if (both.width() <= rim || both.height() <= rim) return false;  // they lie side by side
-  const PathRef outline = veGetClippedPrimPath({&above}, viewport).path;
+  const PathRef path = veGetClippedPrimPath({&above}, viewport).path;
+  VeEdge outline(path);
   const VeArea& area = veGrid(viewport).area_of(below);
-  const double whole = veLength(outline), all = length_within(outline, area, 0);
+  const double all = length_within(outline, area, 0);
   const auto is_contour = [&](double width) {
-    return all - length_within(outline, area, width * rip_pixel()) >= kContour * whole;
+    return all - length_within(outline, area, width * rip_pixel()) >= kContour * veLength(path);
   };
-  return all > length_within(outline, area, rim) && std::ranges::none_of(kWidths, is_contour);
+  return all - length_within(outline, area, rim) > kShortestRim * rip_pixel() &&
+         std::ranges::none_of(kWidths, is_contour);
 }
 
 }  // namespace

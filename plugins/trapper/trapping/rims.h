@@ -6,8 +6,8 @@
 
 namespace rip::plugin::trapper {
 
-// Up to so many pixels.
-constexpr double kRim = 1.5;
+// In pixels. Tips and corners are as thin, but short.
+constexpr double kRim = 1.5, kShortestRim = 8;
 
 // Whether what `below` shows for so little beside `above` is a rim. A contour, such as that of
 // outlined lettering, goes nearly all round.

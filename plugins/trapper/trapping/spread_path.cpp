@@ -54,32 +54,37 @@ bool may_go_on_in(const VePrim& upper, const VePrim& prim) {
   return vePrimIsIndeterminate(upper) || vePrimIsIndeterminate(prim) || veLookAlike(upper, prim);
 }
 
-// The edge where neither side is a rim; tips and corners, which are as thin, stay.
+// The visible edge where neither side is a rim; tips and corners, which are as thin, stay.
 PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
                      std::span<VePrim* const> obstructors, VeVp& viewport) {
-  constexpr double kShort = 8;
   const double rim = kRim * rip_pixel();
+  if (edge->empty()) return edge;
   VePageGrid& grid = veGrid(viewport);
-  VeEdge open(edge, kShort * rip_pixel());
-  if (!vePrimIsIndeterminate(lower)) {
-    open.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
-    if (const PathRef thin = open.hidden(); !thin->empty()) {
-      // It may go on in others.
-      VeEdge alone(thin);
-      for (VePrim* prim : grid.near(thin, rim)) {
-        if (prim == &lower || !veLookAlike(lower, *prim)) continue;
-        alone.hide_under(grid.area_of(*prim), VeEdge::Sides::right, rim);
-      }
-      if (!alone.hidden()->empty() || !veHasRim(lower, upper, viewport)) open.show_all();
+  VeEdge open(edge, kShortestRim * rip_pixel()), trial = open;
+  const auto hides_some = [&](const VeArea& area) {
+    trial.show_all();
+    trial.hide_under(area, VeEdge::Sides::left, rim);
+    return trial.hidden_length() > 0;
+  };
+  for (VePrim* prim : obstructors) {
+    if (veIsAbove(*prim, upper, viewport) && hides_some(grid.area_of(*prim)) &&
+        veHasRim(upper, *prim, viewport)) {
+      open.hide_under(grid.area_of(*prim), VeEdge::Sides::left, rim);
     }
   }
-  for (VePrim* prim : obstructors) {
-    if (!veIsAbove(*prim, upper, viewport)) continue;
-    const VeEdge before = open;
-    open.hide_under(grid.area_of(*prim), VeEdge::Sides::both);
-    const VeEdge hidden = open;
-    open.hide_under(grid.area_of(*prim), VeEdge::Sides::left, rim);
-    if (open.hides_more_than(hidden) && !veHasRim(upper, *prim, viewport)) open.show_like(before);
+  if (vePrimIsIndeterminate(lower)) return open.rest();
+  trial.show_all();
+  trial.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
+  if (trial.hidden_length() == 0 || !veHasRim(lower, upper, viewport)) return open.rest();
+  // It may go on in others.
+  const PathRef thin = trial.hidden();
+  VeEdge alone(thin);
+  for (VePrim* prim : grid.near(thin, rim)) {
+    if (prim == &lower || !veLookAlike(lower, *prim)) continue;
+    alone.hide_under(grid.area_of(*prim), VeEdge::Sides::right, rim);
+  }
+  if (alone.hidden()->empty()) {
+    open.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
   }
   return open.rest();
 }
@@ -93,23 +98,25 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
 
   const auto obstructors = veGetSpreadObstructingNeutQueue(edge, lower, upper, viewport);
   if (!obstructors) return GPS_new_path();
-  VeEdge open(without_rims(edge, lower, upper, *obstructors, viewport));
+  VeEdge open(edge);
+  const GPS_box near = edge->box().grown(rip_pixel());
   for (VePrim* prim : *obstructors) {
     const bool is_above = veIsAbove(*prim, upper, viewport);
     const VeArea& area = veGrid(viewport).area_of(*prim);
     // The lower primitive is on the right.
-    VeEdge less = open;
-    open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
-    if (!is_above && open.hides_more_than(less)) {
-      less.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel());
-      if (open.hides_more_than(less) && veHasRim(*prim, upper, viewport)) open.show_like(less);
+    if (!is_above && veClipCPrim(*prim).meets(near) && veHasRim(*prim, upper, viewport)) {
+      open.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel());
+    } else {
+      open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
     }
     if (may_go_on_in(upper, *prim) && !veLookAlike(lower, *prim)) {
       open.hide_under(area, VeEdge::Sides::right, kRounding * rip_pixel());
     }
     if (open.is_hidden()) return GPS_new_path();
   }
-  if (!RipColour::of(lower).overprints()) return open.rest();
+  if (!RipColour::of(lower).overprints()) {
+    return without_rims(open.rest(), lower, upper, *obstructors, viewport);
+  }
   for (VePrim* prim : veGrid(viewport).near(edge, 0)) {
     if (!veIsAbove(*prim, upper, viewport) || !veOverprintAlike(*prim, lower)) continue;
     open.hide_under(veGrid(viewport).area_of(*prim), VeEdge::Sides::left);
