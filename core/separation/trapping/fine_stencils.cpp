@@ -512,28 +512,32 @@ struct Specks {
   bool coarse = false;
 };
 
+// Outlined lettering has as many edges as a scribble, but hides what lies below it.
 bool find_specks(const trap_object& object, const Reach& reach, Specks& specks) {
   specks = {};
   double length;
   if (!length_of_scribble(object.pieces, object.box, length)) return false;
+  const bool is_scribble = length >= 1;
   specks.runs = int64_t(length);
-  if (specks.runs > 0 || !is_made_of_pixels(object.first()) || object.pieces.size() > 1) {
-    return true;
-  }
+  if (!is_scribble && (object.pieces.size() > 1 || !is_made_of_pixels(object.first()))) return true;
   int64_t runs = 0, inside = 0;
-  if (!for_runs_of_object(object.first(), object.box, [&](int32_t, int32_t x1, int32_t x2) {
-        ++runs;
-        inside += x2 - x1 + 1;
-      })) {
-    return false;
+  const auto take = [&](int32_t, int32_t x1, int32_t x2) {
+    ++runs;
+    inside += x2 - x1 + 1;
+  };
+  for (const dl_member& piece : object.pieces) {
+    if (!for_runs_of_object(*piece.object, piece.bounds, take)) return false;
   }
   // What looks like a letter is one, with traps of its own.
   constexpr int64_t kMostStrokesInARow = 12;
   const int64_t rows = object.box.y2 - object.box.y1 + 1;
   if (object.first().kind == DlKind::forms && runs <= kMostStrokesInARow * rows) return true;
-  constexpr int32_t kFine = 4;  // as wide as so many traps
-  const double narrower = std::min<double>(inside, pixels_in(object.box) - inside);
-  specks = {runs, narrower >= double(runs) * kFine * reach.columns()};
+  // As wide as so many traps. What shows between outlined letters is no speck.
+  const int32_t fine = is_scribble ? 2 : 4;
+  const double narrower =
+      is_scribble ? inside : std::min<double>(inside, pixels_in(object.box) - inside);
+  const bool coarse = narrower >= double(runs) * fine * reach.columns();
+  if (!is_scribble || coarse) specks = {runs, coarse};
   return true;
 }
 

@@ -2,6 +2,7 @@
 #include "plugins/trapper/trapping/rims.h"
 
 #include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/rip_queries.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/obstructors.h"
@@ -26,11 +27,13 @@ bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
   VeEdge outline(path);
   const VeArea& area = veGrid(viewport).area_of(below);
   const double all = length_within(outline, area, 0);
+  // No contour is finer than 1/100 mm, nor is one made for a picture.
+  const bool may_be_contour = !vePrimIsIndeterminate(above) && ve().scale < 6;
   const auto is_contour = [&](double width) {
     return all - length_within(outline, area, width * rip_pixel()) >= kContour * veLength(path);
   };
   return all - length_within(outline, area, rim) > kShortestRim * rip_pixel() &&
-         std::ranges::none_of(kWidths, is_contour);
+         !(may_be_contour && std::ranges::any_of(kWidths, is_contour));
 }
 
 }  // namespace

@@ -54,6 +54,25 @@ bool may_go_on_in(const VePrim& upper, const VePrim& prim) {
   return vePrimIsIndeterminate(upper) || vePrimIsIndeterminate(prim) || veLookAlike(upper, prim);
 }
 
+// Whether what is thin there shows on in others that look like it.
+bool goes_on(const PathRef& thin, VePrim& lower, VeVp& viewport) {
+  const double rim = kRim * rip_pixel();
+  VePageGrid& grid = veGrid(viewport);
+  const Vec<VePrim*> near = grid.near(thin, rim);
+  return std::ranges::any_of(near, [&](VePrim* twin) {
+    if (twin == &lower || !veLookAlike(lower, *twin)) return false;
+    VeEdge beside(thin);
+    beside.hide_under(grid.area_of(*twin), VeEdge::Sides::right, rim);
+    VeEdge shown(beside.hidden());
+    for (VePrim* prim : near) {
+      if (veIsAbove(*prim, *twin, viewport) && PrimColorShouldObstruct(*prim, *twin, *twin)) {
+        shown.hide_under(grid.area_of(*prim), VeEdge::Sides::right, rim);
+      }
+    }
+    return !shown.is_hidden();
+  });
+}
+
 // The visible edge where neither side is a rim; tips and corners, which are as thin, stay.
 PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
                      std::span<VePrim* const> obstructors, VeVp& viewport) {
@@ -76,14 +95,7 @@ PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
   trial.show_all();
   trial.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
   if (trial.hidden_length() == 0 || !veHasRim(lower, upper, viewport)) return open.rest();
-  // It may go on in others.
-  const PathRef thin = trial.hidden();
-  VeEdge alone(thin);
-  for (VePrim* prim : grid.near(thin, rim)) {
-    if (prim == &lower || !veLookAlike(lower, *prim)) continue;
-    alone.hide_under(grid.area_of(*prim), VeEdge::Sides::right, rim);
-  }
-  if (alone.hidden()->empty()) {
+  if (!goes_on(trial.hidden(), lower, viewport)) {
     open.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
   }
   return open.rest();
