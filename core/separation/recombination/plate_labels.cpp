@@ -48,6 +48,7 @@ bool has_digit(std::string_view word) {
 size_t end_of_name(std::string_view text, size_t at, std::string_view name) {
   constexpr std::string_view kBetweenWords = " _-./";
   for (char letter : name) {
+    if (at < text.size() && text[at] == '\\' && letter != '\\') ++at;  // before a parenthesis
     const bool is_between = kBetweenWords.find(letter) != name.npos;
     const std::string_view fitting = is_between ? kBetweenWords : std::string_view(&letter, 1);
     if (at < text.size() && fitting.find(text[at]) != text.npos) {
