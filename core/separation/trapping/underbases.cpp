@@ -194,7 +194,7 @@ class Underbases {
     std::vector<size_t> users;
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (!has_ink(touched_[at], ink)) continue;
-      if (users.size() == kMost || has_tint(at, ink)) return;
+      if (users.size() == kMost) return;
       users.push_back(at);
     }
     // A ground that only leaves room for the ink is none of it.
@@ -224,13 +224,6 @@ class Underbases {
       });
     }
     for (size_t base : bases) bases_on_[base] |= InkSet{1} << ink;
-  }
-
-  // What lies on another tint has an edge in the ink.
-  bool has_tint(size_t at, size_t ink) {
-    if (objects_[at].is_varied()) return false;
-    tints_of_object(objects_[at].first(), inks_, tints_);
-    return tints_[ink] > 0 && tints_[ink] < 1;
   }
 
   // Whether something lies on the fill and also on another one that is no underbase. Its edges
