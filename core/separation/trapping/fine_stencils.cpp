@@ -532,12 +532,15 @@ bool find_specks(const trap_object& object, const Reach& reach, Specks& specks) 
   constexpr int64_t kMostStrokesInARow = 12;
   const int64_t rows = object.box.y2 - object.box.y1 + 1;
   if (object.first().kind == DlKind::forms && runs <= kMostStrokesInARow * rows) return true;
-  // As wide as so many traps. What shows between outlined letters is no speck.
-  const int32_t fine = is_scribble ? 2 : 4;
-  const double narrower =
-      is_scribble ? inside : std::min<double>(inside, pixels_in(object.box) - inside);
-  const bool coarse = narrower >= double(runs) * fine * reach.columns();
-  if (!is_scribble || coarse) specks = {runs, coarse};
+  // As wide as so many traps.
+  constexpr int32_t kWide = 2, kFine = 4;
+  constexpr int64_t kMostOutlined = 100'000;
+  if (is_scribble) {
+    if (inside >= runs * kWide * reach.columns() && runs < kMostOutlined) specks.runs = 0;
+    return true;
+  }
+  const double narrower = std::min<double>(inside, pixels_in(object.box) - inside);
+  specks = {runs, narrower >= double(runs) * kFine * reach.columns()};
   return true;
 }
 

@@ -18,14 +18,25 @@ double length_within(VeEdge& outline, const VeArea& area, double reach) {
   return outline.hidden_length();
 }
 
+// As the steps of a blend, of which each shows for a little beside the next.
+bool are_close(RipColour one, RipColour other) {
+  constexpr float kClose = 0.1f;
+  for (int32_t i = 0; i < separation_count(); i++) {
+    if (std::abs(one.value(i).value_or(0) - other.value(i).value_or(0)) > kClose) return false;
+  }
+  return true;
+}
+
 bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
   constexpr double kContour = 0.8, kWidths[] = {3, 5};  // small lettering has other parts so near
+  constexpr size_t kMostLines = 20'000;
   const double rim = kRim * rip_pixel();
   const GPS_box both = GPS_bbox_intersection(veClipCPrim(below), veClipCPrim(above));
   if (both.width() <= rim || both.height() <= rim) return false;  // they lie side by side
   const PathRef path = veGetClippedPrimPath({&above}, viewport).path;
-  VeEdge outline(path);
   const VeArea& area = veGrid(viewport).area_of(below);
+  if (path->segments().size() + area.outline().lines.size() > kMostLines) return false;
+  VeEdge outline(path);
   const double all = length_within(outline, area, 0);
   // No contour is finer than 1/100 mm, nor is one made for a picture.
   const bool may_be_contour = !vePrimIsIndeterminate(above) && ve().scale < 6;
@@ -36,14 +47,20 @@ bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
          !(may_be_contour && std::ranges::any_of(kWidths, is_contour));
 }
 
+// On coarse pages a rule may be as thin.
+bool may_have_rim(const VePrim& below, const VePrim& above) {
+  constexpr double kFine = 1.9;  // about 600 dpi
+  const RipColour lower = RipColour::of(below), upper = RipColour::of(above);
+  if (ve().scale < kFine || veLookAlike(below, above)) return false;
+  if (lower.overprints() || upper.overprints()) return false;
+  return vePrimIsIndeterminate(below) || vePrimIsIndeterminate(above) || !are_close(lower, upper);
+}
+
 }  // namespace
 
 bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport) {
   const auto [known, is_new] = viewport.rims.try_emplace(std::pair(&below, &above));
-  if (is_new) {
-    known->second = !veLookAlike(below, above) && !RipColour::of(below).overprints() &&
-                    !RipColour::of(above).overprints() && has_rim(below, above, viewport);
-  }
+  if (is_new) known->second = may_have_rim(below, above) && has_rim(below, above, viewport);
   return known->second;
 }
 

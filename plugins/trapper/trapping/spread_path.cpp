@@ -76,8 +76,11 @@ bool goes_on(const PathRef& thin, VePrim& lower, VeVp& viewport) {
 // The visible edge where neither side is a rim; tips and corners, which are as thin, stay.
 PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
                      std::span<VePrim* const> obstructors, VeVp& viewport) {
+  constexpr size_t kMostCompared = 4'000'000;
   const double rim = kRim * rip_pixel();
-  if (edge->empty()) return edge;
+  if (edge->empty() || edge->segments().size() * (obstructors.size() + 1) > kMostCompared) {
+    return edge;
+  }
   VePageGrid& grid = veGrid(viewport);
   VeEdge open(edge, kShortestRim * rip_pixel()), trial = open;
   const auto hides_some = [&](const VeArea& area) {
@@ -118,9 +121,9 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
     // The lower primitive is on the right.
     if (!is_above && veClipCPrim(*prim).meets(near) && veHasRim(*prim, upper, viewport)) {
       open.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel());
-    } else {
-      open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
+      continue;
     }
+    open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
     if (may_go_on_in(upper, *prim) && !veLookAlike(lower, *prim)) {
       open.hide_under(area, VeEdge::Sides::right, kRounding * rip_pixel());
     }
