@@ -513,7 +513,7 @@ struct Specks {
 };
 
 // Outlined lettering has as many edges as a scribble, but hides what lies below it.
-bool find_specks(const trap_object& object, const Reach& reach, Specks& specks) {
+bool find_specks(const trap_object& object, bool black, const Reach& reach, Specks& specks) {
   specks = {};
   double length;
   if (!length_of_scribble(object.pieces, object.box, length)) return false;
@@ -536,7 +536,8 @@ bool find_specks(const trap_object& object, const Reach& reach, Specks& specks) 
   constexpr int32_t kWide = 2, kFine = 4;
   constexpr int64_t kMostOutlined = 100'000;
   if (is_scribble) {
-    if (inside >= runs * kWide * reach.columns() && runs < kMostOutlined) specks.runs = 0;
+    const bool hides = inside >= runs * kWide * reach.columns() && runs < kMostOutlined;
+    if (hides) specks = {black ? runs : 0, black};
     return true;
   }
   const double narrower = std::min<double>(inside, pixels_in(object.box) - inside);
@@ -571,7 +572,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   if (width <= 0) return true;
   const Reach reach(width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72);
   Specks specks;
-  if (!find_specks(object, reach, specks)) return false;
+  if (!find_specks(object, black, reach, specks)) return false;
   // A few outlines cost little, and images are trapped with them, too. But many drivers send a
   // picture in strips.
   if (specks.coarse) {
