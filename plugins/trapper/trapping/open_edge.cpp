@@ -56,8 +56,8 @@ class Strip {
 class ChainWriter {
  public:
   // Of those stretches that are open, or of the others.
-  ChainWriter(GPS_path& path, bool open, double shortest_hidden)
-      : path_(path), open_(open), shortest_hidden_(shortest_hidden) {}
+  ChainWriter(GPS_path& path, bool open, double shortest)
+      : path_(path), open_(open), shortest_(shortest) {}
 
   void add(const VeLine& piece, bool open) {
     if (stretches_.empty() || stretches_.back().open != open) stretches_.push_back({{}, open, 0});
@@ -70,7 +70,7 @@ class ChainWriter {
   // may melt away.
   bool leaves_out(bool open) const {
     return open != open_ && !stretches_.empty() && stretches_.back().open == open &&
-           stretches_.back().length >= shortest(open);
+           stretches_.back().length >= shortest_;
   }
 
   void finish(bool closed) {
@@ -99,11 +99,10 @@ class ChainWriter {
     stretch.length += more.length;
   }
 
-  double shortest(bool open) const { return open ? VeEdge::kShortest : shortest_hidden_; }
-
   void melt_short(bool open) {
+    const double shortest = stretches_.size() == 1 ? VeEdge::kShortest : shortest_;
     for (Stretch& stretch : std::exchange(stretches_, {})) {
-      if (stretch.length < shortest(stretch.open)) stretch.open = stretch.open != open;
+      if (stretch.length < shortest) stretch.open = stretch.open != open;
       if (stretches_.empty() || stretches_.back().open != stretch.open) {
         stretches_.push_back(std::move(stretch));
       } else {
@@ -120,7 +119,7 @@ class ChainWriter {
 
   GPS_path& path_;
   const bool open_;
-  const double shortest_hidden_;
+  const double shortest_;
   Vec<Stretch> stretches_;
 };
 
@@ -293,6 +292,18 @@ void VeEdge::hide_under_all(const VeArea& area, Sides side, double reach) {
       const GPS_point on_edge = strip.at(place), far = strip.side() * way;
       return area.contains(on_edge + far) && area.contains(on_edge + far * (kBeside / reach));
     });
+  });
+}
+
+void VeEdge::hide_without(const VeArea& area, Sides side, double reach) {
+  const double way = side == Sides::left ? 1 : -1;
+  compare(area, reach, false, [&](uint32_t line, const Strip& strip) {
+    for (const auto& [from, to] : near_) {
+      strip.divide_at(from, places_);
+      strip.divide_at(to, places_);
+    }
+    hide_parts(line,
+               [&](double place) { return !area.contains(strip.at(place) + strip.side() * way); });
   });
 }
 

@@ -34,7 +34,7 @@ class VeEdge {
   // Well above what comes of corners, where the strips beside two lines don't quite meet.
   static constexpr double kShortest = 6.4e-3;
 
-  // What is hidden for less than `shortest` stays open.
+  // What is hidden or open for less than `shortest` is as what lies beside it.
   explicit VeEdge(const PathRef& path, double shortest = kShortest);
 
   enum class Sides { left, right, both, each };
@@ -42,6 +42,8 @@ class VeEdge {
   void hide_under(const VeArea& area, Sides sides, double reach = 0);
   // Only where it covers what lies between, too.
   void hide_under_all(const VeArea& area, Sides side, double reach);
+  // Hides the parts beside which the area has ended that far away.
+  void hide_without(const VeArea& area, Sides side, double reach);
   // Hides the parts unless the area covers all, or nothing, within `reach` on the left or right.
   enum class Covers { all, nothing };
   void hide_unless(Covers covers, const VeArea& area, Sides side, double reach);

@@ -96,10 +96,10 @@ PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
   }
   if (vePrimIsIndeterminate(lower)) return open.rest();
   trial.show_all();
-  trial.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
+  trial.hide_without(grid.area_of(lower), VeEdge::Sides::right, rim);
   if (trial.hidden_length() == 0 || !veHasRim(lower, upper, viewport)) return open.rest();
   if (!goes_on(trial.hidden(), lower, viewport)) {
-    open.hide_unless(VeEdge::Covers::all, grid.area_of(lower), VeEdge::Sides::right, rim);
+    open.hide_without(grid.area_of(lower), VeEdge::Sides::right, rim);
   }
   return open.rest();
 }
