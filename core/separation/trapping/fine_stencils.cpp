@@ -534,7 +534,7 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   if (object.first().kind == DlKind::forms && runs <= kMostStrokesInARow * rows) return true;
   // As wide as so many traps.
   constexpr int32_t kWide = 2, kFine = 4;
-  constexpr int64_t kMostOutlined = 100'000;
+  constexpr int64_t kMostOutlined = 100'000;  // the outlines of more take seconds
   if (is_scribble) {
     const bool hides = inside >= runs * kWide * reach.columns() && runs < kMostOutlined;
     if (hides) specks = {black ? runs : 0, black};

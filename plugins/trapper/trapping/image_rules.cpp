@@ -176,8 +176,7 @@ bool goes_on_in(VePrim& image, VePrim& other, VeVp& viewport) {
   return is_good_part(rip_pixel() / 2) || is_good_part(VeGetCurDefaultSpreadWidth(kImageWidth) / 2);
 }
 
-// The image and those that go on where it ends. `widths` has a value then, so none comes
-// twice.
+// The image and those that go on where it ends. `widths` has a value then, so none comes twice.
 Vec<VePrim*> pieces_of_picture(VePrim& image, VeVp& viewport) {
   image.widths = VeWidths();
   Vec<VePrim*> pieces = {&image};

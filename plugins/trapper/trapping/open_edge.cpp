@@ -45,6 +45,12 @@ class Strip {
   void divide_at(double along, Vec<double>& places) const {
     if (along > 0 && along < length_) places.push_back(along);
   }
+  void divide_at_ends(const Vec<std::pair<double, double>>& parts, Vec<double>& places) const {
+    for (const auto& [from, to] : parts) {
+      divide_at(from, places);
+      divide_at(to, places);
+    }
+  }
 
  private:
   VeLine axis_;
@@ -268,15 +274,13 @@ void VeEdge::hide_parts(uint32_t line, Hides hides) {
 
 void VeEdge::hide_under(const VeArea& area, Sides sides, double reach) {
   compare(area, std::max(reach, kBeside), true, [&](uint32_t line, const Strip& strip) {
-    for (const auto& [from, to] : near_) {
-      strip.divide_at(from, places_);
-      strip.divide_at(to, places_);
-    }
+    strip.divide_at_ends(near_, places_);
     hide_parts(line, [&](double place) {
       const GPS_point on_edge = strip.at(place);
-      const bool right = sides != Sides::left && area.contains(on_edge - strip.side());
-      if (sides == Sides::each ? !right : right) return right;
-      return sides != Sides::right && area.contains(on_edge + strip.side());
+      const auto right = [&] { return area.contains(on_edge - strip.side()); };
+      const auto left = [&] { return area.contains(on_edge + strip.side()); };
+      if (sides == Sides::each) return right() && left();
+      return (sides != Sides::left && right()) || (sides != Sides::right && left());
     });
   });
 }
@@ -284,10 +288,7 @@ void VeEdge::hide_under(const VeArea& area, Sides sides, double reach) {
 void VeEdge::hide_under_all(const VeArea& area, Sides side, double reach) {
   const double way = side == Sides::left ? 1 : -1;
   compare(area, reach, true, [&](uint32_t line, const Strip& strip) {
-    for (const auto& [from, to] : near_) {
-      strip.divide_at(from, places_);
-      strip.divide_at(to, places_);
-    }
+    strip.divide_at_ends(near_, places_);
     hide_parts(line, [&](double place) {
       const GPS_point on_edge = strip.at(place), far = strip.side() * way;
       return area.contains(on_edge + far) && area.contains(on_edge + far * (kBeside / reach));
@@ -298,10 +299,7 @@ void VeEdge::hide_under_all(const VeArea& area, Sides side, double reach) {
 void VeEdge::hide_without(const VeArea& area, Sides side, double reach) {
   const double way = side == Sides::left ? 1 : -1;
   compare(area, reach, false, [&](uint32_t line, const Strip& strip) {
-    for (const auto& [from, to] : near_) {
-      strip.divide_at(from, places_);
-      strip.divide_at(to, places_);
-    }
+    strip.divide_at_ends(near_, places_);
     hide_parts(line,
                [&](double place) { return !area.contains(strip.at(place) + strip.side() * way); });
   });
@@ -314,10 +312,7 @@ void VeEdge::hide_unless(Covers covers, const VeArea& area, Sides side, double r
   compare(area, reach, when_covered, [&](uint32_t line, const Strip& strip) {
     near_.clear();
     for (const VeLine* other : lines_near_) strip.add_part_of(*other, lowest, highest, near_);
-    for (const auto& [from, to] : near_) {
-      strip.divide_at(from, places_);
-      strip.divide_at(to, places_);
-    }
+    strip.divide_at_ends(near_, places_);
     hide_parts(line, [&](double place) {
       const auto has = [&](const auto& part) { return part.first < place && place < part.second; };
       const GPS_point beside = strip.at(place) + strip.side() * (way * kBeside / reach);

@@ -76,7 +76,7 @@ bool goes_on(const PathRef& thin, VePrim& lower, VeVp& viewport) {
 // The visible edge where neither side is a rim; tips and corners, which are as thin, stay.
 PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
                      std::span<VePrim* const> obstructors, VeVp& viewport) {
-  constexpr size_t kMostCompared = 4'000'000;
+  constexpr size_t kMostCompared = 4'000'000;  // that takes seconds
   const double rim = kRim * rip_pixel();
   if (edge->empty() || edge->segments().size() * (obstructors.size() + 1) > kMostCompared) {
     return edge;
