@@ -28,6 +28,19 @@ GPS_box where_it_may_show(VePart part, GPS_box box) {
   return box;
 }
 
+// The pieces of a stroke overlap all along it, which every graph would find out anew.
+VeOutline without_overlaps(VePart part) {
+  const VeOutline outline = VeGetPrimPath(part);
+  if (!part.prim->has_object_width() || outline.rule != FillRule::nonzero) return outline;
+  return veCachedPath(*part.prim, {CachedPathKind::united, 0, part.glyph}, [&] {
+    const PathRef path = within_reach(outline);
+    if (path->empty()) return outline;
+    GPS_PathComp graph(kGraphTolerance, GraphMode::unite);
+    GPS_PathCompAddPath(graph, 1, *path, outline.rule);
+    return VeOutline{ve_checked(GPS_pathcomp_result_path(graph))};
+  });
+}
+
 }  // namespace
 
 void VeCropPrim(VePrim& prim, VePrim& cropper) {
@@ -74,7 +87,7 @@ VeCutPrim veCutPrim(VePart part, const GPS_box& box) {
     result.has_edges |= cut.has_edges;
     return !cut.covers_nothing(outline.rule);
   };
-  if (!add(VeGetPrimPath(part)) || !veForEachCropper(*part.prim, add)) return {};
+  if (!add(without_overlaps(part)) || !veForEachCropper(*part.prim, add)) return {};
   return result;
 }
 

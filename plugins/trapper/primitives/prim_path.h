@@ -14,7 +14,15 @@ struct VeOutline {
   FillRule rule = FillRule::nonzero;
 };
 
-enum class CachedPathKind { clipped = 1, real_choke, spread, primitive, crop_region, choke_edge };
+enum class CachedPathKind {
+  clipped = 1,
+  real_choke,
+  spread,
+  primitive,
+  crop_region,
+  choke_edge,
+  united
+};
 
 struct VePathKey {
   CachedPathKind kind;

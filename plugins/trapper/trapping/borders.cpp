@@ -180,6 +180,7 @@ class VeBorderWalk {
     Number spreader = 0, receiver = 0;
     bool spreads = false;
     bool centre_line = false, from_image = false, into_rich_black = false;
+    bool into_white = false;
     double line_width = 0;
     TrapColour colour = 0;  // of the spreader
   };
@@ -247,7 +248,8 @@ class VeBorderWalk {
                bool(info),
                info.centre_line,
                info.from_image_side,
-               info.reason == SpreadReason::into_rich_black};
+               info.reason == SpreadReason::into_rich_black,
+               !vePrimIsIndeterminate(b) && RipColour::of(b).is_white()};
       if (info) known.line_width = veSpreadLineWidth(info);
       known.colour = info.spreader_colour.handle();
     }
@@ -311,6 +313,7 @@ class VeBorderWalk {
   // What lies behind the receiver within reach of the spreader, which shows in `beside`.
   void look_behind(Number spreader, Sight beside, Number receiver, uint32_t step, GPS_point p,
                    GPS_point ahead) {
+    if (relation(spreader, receiver).into_white) return;  // paper is no gap between two colours
     const double stride = std::max(step_size(), reach_ / 8);
     Sight last = 0;
     for (double depth = stride; depth < reach_ + 1; depth += stride) {
@@ -358,6 +361,17 @@ class VeBorderWalk {
            veHasRim(prim_of(own_), prim_of(lowest), viewport_);
   }
 
+  // Whether the primitive at hand goes on behind what shows beside it, which begins at `p`: across
+  // from there, and not only at a corner, or on both sides.
+  bool is_slit(GPS_point p, GPS_point out, GPS_point ahead) const {
+    const auto has = [&](GPS_point place) { return pixels_.has(pixels_.at(place), own_); };
+    const double slit = veSlit();
+    const GPS_point far = p + out * slit, near = p + out * 0.75,
+                    aside = turned_left(out) * (slit + 1);
+    return veMayHaveRims() && ((has(far) && has(far + ahead) && has(far - ahead)) ||
+                               (has(near + aside) && has(near - aside)));
+  }
+
   void look(uint32_t step, GPS_point p, GPS_point side) {
     constexpr double kDeeper = 1.25, kShort = 4;
     // The outline goes round the outermost pixels, so between these it is up to one pixel off.
@@ -373,6 +387,7 @@ class VeBorderWalk {
       const GPS_point out = on_left ? -side : side, ahead = turned_left(side) * kShort;
       const Sight inside = on_left ? left : right;
       if (is_rim({p - out * (aside + kDeeper), ahead})) return;
+      if (is_slit(p + out * aside, out, ahead)) return;
       Sight outside = on_left ? off_left : off_right;
       if (!outside) outside = on_left ? right : left;
       const Limit limit = {p + out * (aside + kDeeper), ahead};

@@ -79,6 +79,8 @@ class ChainWriter {
            stretches_.back().length >= shortest_;
   }
 
+  bool has_all() const { return !leaves_some_out_; }
+
   void finish(bool closed) {
     melt_short(false);
     melt_short(true);
@@ -89,6 +91,7 @@ class ChainWriter {
     }
     for (const Stretch& stretch : stretches_) {
       if (stretch.open == open_) write(stretch.pieces, is_ring);
+      leaves_some_out_ = leaves_some_out_ || stretch.open != open_;
     }
     stretches_.clear();
   }
@@ -108,7 +111,7 @@ class ChainWriter {
   void melt_short(bool open) {
     const double shortest = stretches_.size() == 1 ? VeEdge::kShortest : shortest_;
     for (Stretch& stretch : std::exchange(stretches_, {})) {
-      if (stretch.length < shortest) stretch.open = stretch.open != open;
+      if (stretch.open == open && stretch.length < shortest) stretch.open = !open;
       if (stretches_.empty() || stretches_.back().open != stretch.open) {
         stretches_.push_back(std::move(stretch));
       } else {
@@ -127,6 +130,7 @@ class ChainWriter {
   const bool open_;
   const double shortest_;
   Vec<Stretch> stretches_;
+  bool leaves_some_out_ = false;
 };
 
 }  // namespace
@@ -352,6 +356,7 @@ PathRef VeEdge::stretches(bool open) {
   std::ranges::sort(gaps_, {}, [](const Gap& gap) { return std::pair(gap.line, gap.from); });
   PathRef path = GPS_new_path();
   ChainWriter writer(*path, open, shortest_);
+  bool has_all = true;
   auto gap = gaps_.begin();
   uint32_t i = 0;
   const auto next_open = [&](uint32_t end) {
@@ -360,6 +365,7 @@ PathRef VeEdge::stretches(bool open) {
   for (const auto& [end, closed] : chains_) {
     if (open && next_open(end) == end) {
       i = end;
+      has_all = false;
       continue;
     }
     poll_host();
@@ -386,7 +392,7 @@ PathRef VeEdge::stretches(bool open) {
     }
     writer.finish(closed);
   }
-  return path;
+  return has_all && writer.has_all() ? path_ : path;
 }
 
 }  // namespace rip::plugin::trapper

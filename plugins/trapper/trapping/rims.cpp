@@ -47,11 +47,9 @@ bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
          !(may_be_contour && std::ranges::any_of(kWidths, is_contour));
 }
 
-// On coarse pages a rule may be as thin.
 bool may_have_rim(const VePrim& below, const VePrim& above) {
-  constexpr double kFine = 1.9;  // about 600 dpi
   const RipColour lower = RipColour::of(below), upper = RipColour::of(above);
-  if (ve().scale < kFine || veLookAlike(below, above)) return false;
+  if (!veMayHaveRims() || veLookAlike(below, above)) return false;
   if (lower.overprints() || upper.overprints()) return false;
   return vePrimIsIndeterminate(below) || vePrimIsIndeterminate(above) || !are_close(lower, upper);
 }

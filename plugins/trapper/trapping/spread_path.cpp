@@ -78,7 +78,8 @@ PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
                      std::span<VePrim* const> obstructors, VeVp& viewport) {
   constexpr size_t kMostCompared = 4'000'000;  // that takes seconds
   const double rim = kRim * rip_pixel();
-  if (edge->empty() || edge->segments().size() * (obstructors.size() + 1) > kMostCompared) {
+  if (!veMayHaveRims() || edge->empty() ||
+      edge->segments().size() * (obstructors.size() + 1) > kMostCompared) {
     return edge;
   }
   VePageGrid& grid = veGrid(viewport);
@@ -94,6 +95,8 @@ PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
       open.hide_under(grid.area_of(*prim), VeEdge::Sides::left, rim);
     }
   }
+  // Such as the inside of a letter that its contour has all but closed.
+  open.hide_under(grid.area_of(upper), VeEdge::Sides::right, veSlit() * rip_pixel());
   if (vePrimIsIndeterminate(lower)) return open.rest();
   trial.show_all();
   trial.hide_without(grid.area_of(lower), VeEdge::Sides::right, rim);
