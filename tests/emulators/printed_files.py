@@ -90,6 +90,13 @@ class Plots(Printing):
         theirs, ours = cropped(ink(Image.open(io.BytesIO(theirs)))), cropped(self.page(plot, "--dpi 100"))
         self.assert_near(ours[:588, :588], theirs[:588, :588], 3)
 
+    def test_arcs_through_points_are_those_round_centres(self):
+        plot = "IN;SP1;PU1000,1000;PD;%sPU2000,4000;PD;%sPU6000,2000;PD;%sPU5000,5000;PD;%sPU;"
+        around = "AA2000,1000,-180;", "AA2000,5000,90;", "AA5000,2000,360;", "PA6000,6000;"
+        through = "AT2000,2000,3000,1000;", "RT707.1,292.9,1000,1000;", "AT4000,2000,6000,2000;", "RT500,500,1000,1000;"
+        pages = [self.page((plot % arcs).encode()) for arcs in (around, through)]
+        self.assertTrue((pages[0] == pages[1]).all())
+
     def test_pens_have_their_colours_and_width(self):
         plot = b"IN;" + b"".join(b"SP%d;PU%d,0;PD%d,500;" % (n, 100 * n, 100 * n) for n in range(8))
         (page,) = self.pages(plot, "--raster rgb --dpi 1016 --size 72 72")
