@@ -27,6 +27,7 @@ constexpr FirstBytes kFirstBytes[] = {
     {";IN;", "", language::kHpgl},
     {"INSP#", "", language::kHpgl},
     {"IN SP#", "", language::kHpgl},
+    {"IN", "\r\n", language::kHpgl},
     {"SP#;", "", language::kHpgl},
     {"PU;", "", language::kHpgl},
     {"DF;", "", language::kHpgl},
