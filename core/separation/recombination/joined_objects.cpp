@@ -562,9 +562,16 @@ bool JoinedObjects::place_doubtful(const plate_mark* next) {
 // Among the members from `first` to `end`: behind all that begin before it or where it does.
 AddResult JoinedObjects::sort_in(uint32_t first, uint32_t end, const plate_mark& mark) {
   const uint32_t number = held_[first].blend;
-  const double from = blend(number).extent_of(mark.shape).from + joined_blend::kSamePlace;
+  const joined_blend::Extent own = blend(number).extent_of(mark.shape);
+  // Of those that begin together, the longest is below.
+  const auto lies_above = [&](uint32_t place) {
+    constexpr double kSame = joined_blend::kSamePlace;
+    const joined_blend::Extent held = blend(number).extent_of(description_of(held_[place]));
+    return held.from > own.from + kSame ||
+           (held.from >= own.from - kSame && held.to < own.to - kSame);
+  };
   Match match;
-  while (cursor_ < end && blend(number).extent_of(description_of(held_[cursor_])).from <= from) {
+  while (cursor_ < end && !lies_above(cursor_)) {
     const uint32_t next = end_of_partners(cursor_);
     for (uint32_t place = cursor_; place < next && !match.exact; ++place) {
       if (recombine_objects_equal(mark_at(place), mark)) match = {place, true};

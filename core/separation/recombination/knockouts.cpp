@@ -2,6 +2,7 @@
 #include "core/separation/recombination/knockouts.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <map>
@@ -87,16 +88,33 @@ bool are_alike(const pixel_box& a, const pixel_box& b) {
   return unite(with_rim(a), b) == with_rim(a) && unite(with_rim(b), a) == with_rim(b);
 }
 
+// Whether nothing of the box lies before or behind the ends of an axial shading that stops there.
+bool reaches_across(const shading_axis& axis, const ps_matrix& ctm, const pixel_box& box) {
+  const ps_point way = axis.ends[1] - axis.ends[0];
+  const double rim = kRim / length(transform_vector(way, ctm));
+  ps_matrix to_user;
+  if (!matrix_inverse(ctm, to_user)) return false;
+  return std::ranges::all_of(std::array{box.x1, box.x2}, [&](int32_t x) {
+    return std::ranges::all_of(std::array{box.y1, box.y2}, [&](int32_t y) {
+      const ps_point corner = transform_point({double(x), double(y)}, to_user);
+      const double along = dot(corner - axis.ends[0], way) / dot(way, way);
+      return (axis.extend[0] || along >= -rim) && (axis.extend[1] || along <= 1 + rim);
+    });
+  });
+}
+
 // Of most shadings nobody knows yet which pixels of their clip they have.
-bool fills_its_clip(const dl_object& object) {
-  if (object.kind != DlKind::group) return true;
-  return static_cast<const dl_group&>(object).members.for_members([](const dl_object& member) {
+bool fills_its_clip(const joined_object& joined) {
+  if (joined.object->kind != DlKind::group) return true;
+  const auto& group = static_cast<const dl_group&>(*joined.object);
+  return group.members.for_members([&](const dl_object& member) {
     if (member.kind != DlKind::shfill) return false;
     const auto& record = static_cast<const shfill_record&>(member);
     const shading_axis& axis = record.axis;
+    if (record.type == 2) return reaches_across(axis, group.info->ctm, joined.bounds);
     const ps_point way = axis.ends[1] - axis.ends[0];
-    const bool widens = std::hypot(way.x, way.y) <= std::abs(axis.radii[1] - axis.radii[0]);
-    return (record.type == 2 || (record.type == 3 && widens)) && axis.extend[0] && axis.extend[1];
+    return record.type == 3 && axis.extend[0] && axis.extend[1] &&
+           std::hypot(way.x, way.y) <= std::abs(axis.radii[1] - axis.radii[0]);
   });
 }
 
@@ -329,7 +347,7 @@ bool Knockouts::take(dl_object& object, PlateSet white) const {
 // Whether the objects leave no more than a rim of the one below them.
 bool Knockouts::find_rim(const joined_object& below, std::vector<uint32_t> takers,
                          bool& rim) const {
-  std::erase_if(takers, [&](uint32_t at) { return !fills_its_clip(*objects_[at].object); });
+  std::erase_if(takers, [&](uint32_t at) { return !fills_its_clip(objects_[at]); });
   pixel_box bounds = kNoPixels;
   for (uint32_t at : takers) bounds = unite(bounds, objects_[at].bounds);
   rim = !takers.empty() && unite(with_rim(bounds), below.bounds) == with_rim(bounds);

@@ -52,7 +52,7 @@ void VeArea::assign(std::span<const VeOutline> outlines) {
       pen = to;
     };
     const PathRef flat = GPS_flatten_path(outline.path, gstate().flatness);
-    outline_.lines.reserve(outline_.lines.size() + flat->segments().size() + 1);
+    if (parts_.empty()) outline_.lines.reserve(flat->segments().size() + 1);
     for (const GPS_segment& segment : flat->segments()) {
       line_to(segment.kind == SegmentKind::moveto ? start : segment.at);
       if (segment.kind == SegmentKind::moveto) start = pen = segment.at;

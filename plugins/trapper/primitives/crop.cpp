@@ -28,12 +28,14 @@ GPS_box where_it_may_show(VePart part, GPS_box box) {
   return box;
 }
 
-// The pieces of a stroke overlap all along it, which every graph would find out anew.
+// The pieces of a stroke overlap all along it, which every graph would find out anew. Right where
+// it may show.
 VeOutline without_overlaps(VePart part) {
   const VeOutline outline = VeGetPrimPath(part);
   if (!part.prim->has_object_width() || outline.rule != FillRule::nonzero) return outline;
   return veCachedPath(*part.prim, {CachedPathKind::united, 0, part.glyph}, [&] {
-    const PathRef path = within_reach(outline);
+    const PathRef lines = GPS_flatten_path(outline.path, gstate().flatness);
+    const PathRef path = GPS_trim_path(lines, where_it_may_show(part, kReachBox), kReachBox).path;
     if (path->empty()) return outline;
     GPS_PathComp graph(kGraphTolerance, GraphMode::unite);
     GPS_PathCompAddPath(graph, 1, *path, outline.rule);

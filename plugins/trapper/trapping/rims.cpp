@@ -11,6 +11,8 @@
 namespace rip::plugin::trapper {
 namespace {
 
+constexpr size_t kMostLines = 20'000;  // for what is compared with the others nearby
+
 // How much of an outline has the area on both sides, so far away.
 double length_within(VeEdge& outline, const VeArea& area, double reach) {
   outline.show_all();
@@ -29,7 +31,6 @@ bool are_close(RipColour one, RipColour other) {
 
 bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
   constexpr double kContour = 0.8, kWidths[] = {3, 5};  // small lettering has other parts so near
-  constexpr size_t kMostLines = 20'000;
   const double rim = kRim * rip_pixel();
   const GPS_box both = GPS_bbox_intersection(veClipCPrim(below), veClipCPrim(above));
   if (both.width() <= rim || both.height() <= rim) return false;  // they lie side by side
@@ -60,6 +61,15 @@ bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport) {
   const auto [known, is_new] = viewport.rims.try_emplace(std::pair(&below, &above));
   if (is_new) known->second = may_have_rim(below, above) && has_rim(below, above, viewport);
   return known->second;
+}
+
+VeCracks::VeCracks(const PathRef& edge, const VeArea& area)
+    : edge_(edge), cracks_(GPS_new_path()), open_(edge, 2 * kShortestRim * rip_pixel()) {
+  constexpr double kMost = 0.3;  // of the edge; a hatching has more
+  if (!veMayHaveRims() || area.outline().lines.size() > kMostLines) return;
+  open_.hide_under(area, VeEdge::Sides::each, width());
+  const PathRef found = open_.hidden(kLongest);
+  if (veLength(found) < kMost * veLength(edge)) cracks_ = found;
 }
 
 }  // namespace rip::plugin::trapper

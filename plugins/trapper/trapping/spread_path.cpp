@@ -74,15 +74,16 @@ bool goes_on(const PathRef& thin, VePrim& lower, VeVp& viewport) {
 }
 
 // The visible edge where neither side is a rim; tips and corners, which are as thin, stay.
-PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
+PathRef without_rims(const PathRef& whole_edge, VePrim& lower, VePrim& upper,
                      std::span<VePrim* const> obstructors, VeVp& viewport) {
   constexpr size_t kMostCompared = 4'000'000;  // that takes seconds
   const double rim = kRim * rip_pixel();
-  if (!veMayHaveRims() || edge->empty() ||
-      edge->segments().size() * (obstructors.size() + 1) > kMostCompared) {
-    return edge;
+  if (!veMayHaveRims() || whole_edge->empty() ||
+      whole_edge->segments().size() * (obstructors.size() + 1) > kMostCompared) {
+    return whole_edge;
   }
   VePageGrid& grid = veGrid(viewport);
+  const PathRef edge = VeCracks(whole_edge, grid.area_of(upper)).rest();
   VeEdge open(edge, kShortestRim * rip_pixel()), trial = open;
   const auto hides_some = [&](const VeArea& area) {
     trial.show_all();
@@ -95,8 +96,6 @@ PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
       open.hide_under(grid.area_of(*prim), VeEdge::Sides::left, rim);
     }
   }
-  // Such as the inside of a letter that its contour has all but closed.
-  open.hide_under(grid.area_of(upper), VeEdge::Sides::right, veSlit() * rip_pixel());
   if (vePrimIsIndeterminate(lower)) return open.rest();
   trial.show_all();
   trial.hide_without(grid.area_of(lower), VeEdge::Sides::right, rim);
