@@ -304,6 +304,12 @@ class Jobs(Printing):
                                                      "--raster mono --dpi 300") for job in (one, other)), strict=True):
                     numpy.testing.assert_array_equal(page, wanted)
 
+    def test_rules_have_as_many_dots_in_each_direction(self):
+        for direction in 0, 90, 180, 270:
+            job = RESET + ESC + b"&l26a0o0e0L" + ESC + b"*t300R" + ESC + b"&a%dP" % direction + ESC + b"*p300x400Y" + ESC + b"*c3a50b0P"
+            dots = cropped(self.page(job, "--dpi 300"))
+            self.assertEqual(sorted(dots.shape), [3, 50], direction)
+
     def test_directions_lie_as_turned_pages_do(self):
         def commands(*texts):
             return b"".join(ESC + text.encode() for text in texts)
