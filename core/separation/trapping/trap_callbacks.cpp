@@ -183,28 +183,16 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
   return answer(found, 0);
 }
 
-// A picture shows nothing of itself there, though that overprints.
-bool is_black_on_picture(const trap_object& object) {
-  const trap_colour* colour = run->objects.colour(object.colour);
-  if (!colour || !colour->overprints) return false;
-  const std::span<const trap_ink> inks = run->objects.inks();
-  for (size_t i = 0; i < inks.size(); ++i) {
-    if (inks[i].is_black(colour->tints[i], run->settings.record)) return true;
-  }
-  return false;
-}
-
 int32_t trapcb_density_below(void*, TrapObject number, float* density) {
   const trap_object* object = run->objects.object(number);
   std::span<const uint32_t> found;
   if (!object || !density || !run->objects.tree().find(object->box, found)) return answer(false);
   GroundObjects ground;
   for (uint32_t below : found) {
-    trap_object& lower = *run->objects.object(below);
+    trap_object& picture = *run->objects.object(below);
     if (below >= number) break;
-    if (!lower.primitive || lower.is_inert()) continue;
-    if (!lower.is_varied() && !is_black_on_picture(lower)) continue;
-    if (!run->objects.add_ground(lower, object->box, ground)) return answer(false);
+    if (!picture.primitive || !picture.is_varied() || picture.is_inert()) continue;
+    if (!run->objects.add_ground(picture, object->box, ground)) return answer(false);
   }
   return answer(
       density_below(object->pieces, object->box, {ground, run->objects.inks(), 0}, 0.5, *density));

@@ -310,6 +310,27 @@ class VeBorderWalk {
     return true;
   }
 
+  bool is_black_overprint(Number number) {
+    std::optional<bool>& known = black_overprints_[number - 1];
+    if (!known) known = veIsBlackOverprint(prim_of(number));
+    return *known;
+  }
+
+  // Whether solid black overprints the lower one there, as far as plates may move.
+  bool lies_under_black(Number lower, Sight beside, GPS_point p, GPS_point way) {
+    Sight black = beside;
+    while (pixels_.top(black) > lower &&
+           (pixels_.top(black) >= own_ || !is_black_overprint(pixels_.top(black)))) {
+      black = pixels_.below(black);
+    }
+    const Number number = pixels_.top(black);
+    if (number <= lower) return false;
+    for (double depth = 2; depth < reach_ + 1; depth++) {
+      if (!pixels_.has(pixels_.at(p + way * depth), number)) return false;
+    }
+    return true;
+  }
+
   // What lies behind the receiver within reach of the spreader, which shows in `beside`.
   void look_behind(Number spreader, Sight beside, Number receiver, uint32_t step, GPS_point p,
                    GPS_point ahead) {
@@ -426,6 +447,7 @@ class VeBorderWalk {
     for (Sight each = outside; each; each = pixels_.below(each)) {
       const Number other = pixels_.top(each);
       if (other > own_ || goes_on_above(own_, inside, other)) continue;
+      if (lies_under_black(other, outside, p, out)) continue;
       if (takes && !lies_between_blacks(other, own_, outside, p, out)) {
         note(other, own_, VeBorder::beside, step);
       }
@@ -578,6 +600,7 @@ class VeBorderWalk {
   Vec<VePrim*> row_;  // what comes near the tiles at this height, from the bottom
 
   Map<Number, Vec<GPS_box>> cracks_;
+  Vec<std::optional<bool>> black_overprints_ = Vec<std::optional<bool>>(viewport_.atoms.size());
 
   // Of the primitive at hand.
   Number own_ = 0;

@@ -103,6 +103,12 @@ bool VePrimIsSuperBlack(const VePrim& prim) {
   return !vePrimIsIndeterminate(prim) && RipColour::of(prim).super_black_separation();
 }
 
+bool veIsBlackOverprint(const VePrim& prim) {
+  if (vePrimIsIndeterminate(prim)) return false;
+  const RipColour colour = RipColour::of(prim);
+  return colour.is_black() && colour.overprints();
+}
+
 bool veGoesOnInBlack(const VePrim& prim, int32_t black) {
   return !vePrimIsIndeterminate(prim) && RipColour::of(prim).super_black_separation() == black;
 }

@@ -10,6 +10,8 @@ namespace rip::plugin::trapper {
 bool VeSetIndeterminantSpreadColor(RipColour flat, RipColour other, SpreadColor& trap);
 
 bool VePrimIsSuperBlack(const VePrim& prim);
+// Solid black that leaves the inks below it.
+bool veIsBlackOverprint(const VePrim& prim);
 
 // Beside a rich black of that ink: whether the primitive is one, too. Plain black doesn't count:
 // what only its plate has changes no other.

@@ -173,6 +173,22 @@ PathRef edge_of_rich_black(const VeSpreadInfo& info, PathRef edge, double reach,
   return edge;
 }
 
+// Without the parts where solid black lies between the two that overprints the lower one, as far as
+// plates may move: that is the neighbour there, and nobody sees the ink under it.
+PathRef edge_beside_black(const VeSpreadInfo& info, PathRef edge, double reach, VeVp& viewport) {
+  VePageGrid& grid = veGrid(viewport);
+  for (VePrim* prim : grid.near(edge, 0)) {
+    if (!veIsAbove(*prim, info.lower(), viewport) || !veIsAbove(info.upper(), *prim, viewport) ||
+        !veIsBlackOverprint(*prim)) {
+      continue;
+    }
+    VeEdge beside(edge);
+    beside.hide_unless(VeEdge::Covers::all, grid.area_of(*prim), VeEdge::Sides::right, reach);
+    edge = beside.hidden();
+  }
+  return edge;
+}
+
 }  // namespace
 
 PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window) {
@@ -192,7 +208,8 @@ PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewpo
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};
   const auto make = [&] {
     const GPS_box window = viewport.box.grown(line_width);
-    const PathRef edge = visible_edge(info.lower(), info.upper(), window, viewport);
+    const PathRef edge = edge_beside_black(
+        info, visible_edge(info.lower(), info.upper(), window, viewport), line_width / 2, viewport);
     if (info.reason != SpreadReason::into_rich_black) return VeOutline{edge};
     return VeOutline{edge_of_rich_black(info, edge, line_width / 2, viewport)};
   };
