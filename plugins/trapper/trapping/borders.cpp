@@ -447,7 +447,8 @@ class VeBorderWalk {
     for (Sight each = outside; each; each = pixels_.below(each)) {
       const Number other = pixels_.top(each);
       if (other > own_ || goes_on_above(own_, inside, other)) continue;
-      if (lies_under_black(other, outside, p, out)) continue;
+      if (!relation(other, own_).into_rich_black && lies_under_black(other, outside, p, out))
+        continue;
       if (takes && !lies_between_blacks(other, own_, outside, p, out)) {
         note(other, own_, VeBorder::beside, step);
       }

@@ -208,10 +208,10 @@ PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewpo
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};
   const auto make = [&] {
     const GPS_box window = viewport.box.grown(line_width);
-    const PathRef edge = edge_beside_black(
-        info, visible_edge(info.lower(), info.upper(), window, viewport), line_width / 2, viewport);
-    if (info.reason != SpreadReason::into_rich_black) return VeOutline{edge};
-    return VeOutline{edge_of_rich_black(info, edge, line_width / 2, viewport)};
+    const PathRef edge = visible_edge(info.lower(), info.upper(), window, viewport);
+    const auto narrow =
+        info.reason == SpreadReason::into_rich_black ? edge_of_rich_black : edge_beside_black;
+    return VeOutline{narrow(info, edge, line_width / 2, viewport)};
   };
   return veCachedPath(info.receiver, key, make).path;
 }
