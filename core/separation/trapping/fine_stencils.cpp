@@ -150,8 +150,8 @@ class SpeckTraps {
       : run_(run), stencil_(stencil), reach_(reach), colour_(*run.objects.colour(stencil.colour)) {}
 
   bool make() {
-    if (colour_.inert || (colour_.overprints && !is_rich_black(colour_, run_))) return true;
-    if (!colour_.overprints && is_solid_black(colour_, run_)) {
+    if (colour_.inert || (only_adds_ && !is_rich_black(colour_, run_))) return true;
+    if (!only_adds_ && is_solid_black(colour_, run_)) {
       if (!lies_on_picture(run_, stencil_, on_picture_)) return false;
       if (on_picture_) {
         return overprint() && (!is_made_of_pixels(stencil_.first()) ||
@@ -322,7 +322,7 @@ class SpeckTraps {
       return true;
     }
     run_.painter.set_colour(added, SpreadColor::kLeavesAbsent);
-    return lighter_has_more && darker_has_more && !colour_.overprints;
+    return lighter_has_more && darker_has_more && !only_adds_;
   }
 
   // What lies beside it goes on under its black.
@@ -394,6 +394,9 @@ class SpeckTraps {
   trap_object& stencil_;
   const Reach reach_;
   const trap_colour& colour_;
+  // On a joined page a colour may leave one ink alone, and knock out the others.
+  const bool only_adds_ =
+      colour_.overprints && std::ranges::find(colour_.tints, 0) == colour_.tints.end();
   bool on_picture_ = false;  // as a black that overprints whatever lies below
 
   pixel_box box_ = kNoPixels;  // around the stencil and its traps

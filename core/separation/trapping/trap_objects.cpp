@@ -256,21 +256,26 @@ bool TrapObjects::add_colour(const KnownColour& known) {
 }
 
 // In no ink more than nearly all of it has: a blend may run out into its ground, and then nothing
-// of it is wanted beyond.
+// of it is wanted beyond. As dense as nearly all of it is in all inks together, for a blend from
+// cyan to magenta is light nowhere.
 bool TrapObjects::find_common_colour(trap_object& varied) {
   if (varied.common_colour) return true;
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
   GroundObjects ground;
   if (!tints || !add_ground(varied, varied.box, ground)) return false;
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
-  for (const trap_ink& ink : inks_) {
-    float density;
-    if (!density_below(varied.pieces, varied.box, {ground, {&ink, 1}, 0}, 1 / 16.0, density))
+  const auto find_density = [&](std::span<const trap_ink> inks, float& density) {
+    if (!density_below(varied.pieces, varied.box, {ground, inks, 0}, 1 / 16.0, density))
       return false;
     if (density == kNoDensity) density = 0;
+    return true;
+  };
+  for (const trap_ink& ink : inks_) {
+    float density;
+    if (!find_density({&ink, 1}, density)) return false;
     *tints++ = ink.tint_of(density);
-    colour.density += density;
   }
+  if (!find_density(inks_, colour.density)) return false;
   for (size_t i = 0; i < inks_.size(); ++i) {
     if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;
     if (has_ink(varied.underbase, i)) colour.tints[i] = SpreadColor::kAbsent;
