@@ -563,12 +563,13 @@ bool JoinedObjects::place_doubtful(const plate_mark* next) {
 AddResult JoinedObjects::sort_in(uint32_t first, uint32_t end, const plate_mark& mark) {
   const uint32_t number = held_[first].blend;
   const joined_blend::Extent own = blend(number).extent_of(mark.shape);
-  // Of those that begin together, the longest is below.
+  const bool makes_room = is_white(mark.object);
+  // White that makes room for the whole blend lies below the member that it begins with.
   const auto lies_above = [&](uint32_t place) {
     constexpr double kSame = joined_blend::kSamePlace;
     const joined_blend::Extent held = blend(number).extent_of(description_of(held_[place]));
     return held.from > own.from + kSame ||
-           (held.from >= own.from - kSame && held.to < own.to - kSame);
+           (makes_room && held.from >= own.from - kSame && held.to < own.to - kSame);
   };
   Match match;
   while (cursor_ < end && !lies_above(cursor_)) {

@@ -24,6 +24,7 @@ struct VeVp {
   Owned<VePageGrid> grid;                                        // of these, once it is asked for
   std::optional<VeBorders*> borders = {};                        // see veBorders
   Map<std::pair<const VePrim*, const VePrim*>, bool> rims = {};  // see veHasRim
+  Map<const VePrim*, bool> contours = {};                        // see veIsContour
 
   GPS_matrix to_layout() const;
 };

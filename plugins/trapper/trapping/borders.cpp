@@ -382,36 +382,16 @@ class VeBorderWalk {
            veHasRim(prim_of(own_), prim_of(lowest), viewport_);
   }
 
-  // Whether the outline at hand goes round a crack at `p`: the primitive goes on across from there,
+  // Whether the outline at hand goes round a crack at `p`: the contour goes on across from there,
   // and not only at a corner, or on both sides.
   bool is_crack(GPS_point p, GPS_point out, GPS_point ahead) {
-    if (!veMayHaveRims()) return false;
     const auto has = [&](GPS_point place) { return pixels_.has(pixels_.at(place), own_); };
-    const double width = VeCracks::width() * ve().scale;
+    const double width = veCrack() * ve().scale;
     const GPS_point far = p + out * width, near = p + out * 0.75,
                     aside = turned_left(out) * (width + 1);
     return ((has(far) && has(far + ahead) && has(far - ahead)) ||
             (has(near + aside) && has(near - aside))) &&
-           std::ranges::any_of(cracks_of_own(), [p](const GPS_box& crack) {
-             return crack.meets(GPS_box::around(p, p));
-           });
-  }
-
-  // The boxes around them, in pixels.
-  const Vec<GPS_box>& cracks_of_own() {
-    const auto [known, is_new] = cracks_.try_emplace(own_);
-    if (!is_new) return known->second;
-    VePrim& own = prim_of(own_);
-    const VeCutPrim shape = veCutPrim({&own}, viewport_.box);
-    const PathRef& outline = shape.outlines.at(0).path;
-    veForEachChain(
-        VeCracks(outline, veGrid(viewport_).area_of(own)).cracks(), [&](const PathRef& crack) {
-          GPS_box box;
-          for (const GPS_segment& segment : crack->segments())
-            box.add(GPS_box::around(pixels_.place_of(segment.at), pixels_.place_of(segment.at)));
-          known->second.push_back(box.grown(2));
-        });
-    return known->second;
+           veIsContour(prim_of(own_), viewport_);
   }
 
   void look(uint32_t step, GPS_point p, GPS_point side) {
@@ -600,7 +580,6 @@ class VeBorderWalk {
   Steps steps_;
   Vec<VePrim*> row_;  // what comes near the tiles at this height, from the bottom
 
-  Map<Number, Vec<GPS_box>> cracks_;
   Vec<std::optional<bool>> black_overprints_ = Vec<std::optional<bool>>(viewport_.atoms.size());
 
   // Of the primitive at hand.

@@ -2,6 +2,7 @@
 #include "plugins/trapper/trapping/colour_rules.h"
 
 #include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/pathtext.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -104,7 +105,10 @@ bool VePrimIsSuperBlack(const VePrim& prim) {
 }
 
 bool veIsBlackOverprint(const VePrim& prim) {
-  if (vePrimIsIndeterminate(prim)) return false;
+  constexpr double kWidths = 8;
+  const bool is_line = prim.has_object_width() &&
+                       prim.stroke_width < kWidths * VeGetCurDefaultSpreadWidth(kNormalWidth);
+  if (vePrimIsIndeterminate(prim) || vePrimText(prim) || is_line) return false;
   const RipColour colour = RipColour::of(prim);
   return colour.is_black() && colour.overprints();
 }

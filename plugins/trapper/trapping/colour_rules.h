@@ -10,7 +10,8 @@ namespace rip::plugin::trapper {
 bool VeSetIndeterminantSpreadColor(RipColour flat, RipColour other, SpreadColor& trap);
 
 bool VePrimIsSuperBlack(const VePrim& prim);
-// Solid black that leaves the inks below it.
+// A panel or shadow of solid black that leaves the inks below it. Contours and letters may be as
+// thin as a trap, and what lies on them spreads under them for less.
 bool veIsBlackOverprint(const VePrim& prim);
 
 // Beside a rich black of that ink: whether the primitive is one, too. Plain black doesn't count:

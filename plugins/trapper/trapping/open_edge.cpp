@@ -62,8 +62,8 @@ class Strip {
 class ChainWriter {
  public:
   // Of those stretches that are open, or of the others.
-  ChainWriter(GPS_path& path, bool open, double shortest, double span)
-      : path_(path), open_(open), shortest_(shortest), span_(span) {}
+  ChainWriter(GPS_path& path, bool open, double shortest)
+      : path_(path), open_(open), shortest_(shortest) {}
 
   void add(const VeLine& piece, bool open) {
     if (stretches_.empty() || stretches_.back().open != open) stretches_.push_back({{}, open, 0});
@@ -75,25 +75,21 @@ class ChainWriter {
   // Whether more of the stretch under way makes no difference: the others are only kept while they
   // may melt away.
   bool leaves_out(bool open) const {
-    return span_ == VeEdge::kAnySpan && open != open_ && !stretches_.empty() &&
-           stretches_.back().open == open && stretches_.back().length >= shortest_;
+    return open != open_ && !stretches_.empty() && stretches_.back().open == open &&
+           stretches_.back().length >= shortest_;
   }
   bool has_all() const { return !leaves_some_out_; }
 
   void finish(bool closed) {
-    for (const bool open : {false, true}) {
-      const double shortest = stretches_.size() == 1 ? VeEdge::kShortest : shortest_;
-      change([&](const Stretch& each) { return each.open == open && each.length < shortest; });
-    }
-    if (closed) join_ends();
-    if (!(closed && stretches_.size() == 1)) {
-      change([this](const Stretch& each) {
-        return !each.open && length(each.pieces.back().to - each.pieces.front().from) > span_;
-      });
-      if (closed) join_ends();
+    melt_short(false);
+    melt_short(true);
+    const bool is_ring = closed && stretches_.size() == 1;
+    if (closed && !is_ring && stretches_.front().open == stretches_.back().open) {
+      append(stretches_.back(), stretches_.front());
+      stretches_.erase(stretches_.begin());
     }
     for (const Stretch& stretch : stretches_) {
-      if (stretch.open == open_) write(stretch.pieces, closed && stretches_.size() == 1);
+      if (stretch.open == open_) write(stretch.pieces, is_ring);
       leaves_some_out_ = leaves_some_out_ || stretch.open != open_;
     }
     stretches_.clear();
@@ -111,23 +107,16 @@ class ChainWriter {
     stretch.length += more.length;
   }
 
-  // Opens or hides those for which that holds, and what lies beside them goes on there.
-  template <typename Holds>
-  void change(Holds holds) {
+  void melt_short(bool open) {
+    const double shortest = stretches_.size() == 1 ? VeEdge::kShortest : shortest_;
     for (Stretch& stretch : std::exchange(stretches_, {})) {
-      if (holds(stretch)) stretch.open = !stretch.open;
+      if (stretch.open == open && stretch.length < shortest) stretch.open = !open;
       if (stretches_.empty() || stretches_.back().open != stretch.open) {
         stretches_.push_back(std::move(stretch));
       } else {
         append(stretches_.back(), stretch);
       }
     }
-  }
-
-  void join_ends() {
-    if (stretches_.size() == 1 || stretches_.front().open != stretches_.back().open) return;
-    append(stretches_.back(), stretches_.front());
-    stretches_.erase(stretches_.begin());
   }
 
   void write(std::span<const VeLine> pieces, bool closed) {
@@ -138,7 +127,7 @@ class ChainWriter {
 
   GPS_path& path_;
   const bool open_;
-  const double shortest_, span_;
+  const double shortest_;
   Vec<Stretch> stretches_;
   bool leaves_some_out_ = false;
 };
@@ -360,12 +349,12 @@ double VeEdge::hidden_length() const {
   return sum;
 }
 
-PathRef VeEdge::stretches(bool open, double span) {
+PathRef VeEdge::stretches(bool open) {
   if (open_lines_ == (open ? edge_.lines.size() : 0) && gaps_.empty()) return path_;
   std::erase_if(gaps_, [&](const Gap& gap) { return hidden_[gap.line]; });
   std::ranges::sort(gaps_, {}, [](const Gap& gap) { return std::pair(gap.line, gap.from); });
   PathRef path = GPS_new_path();
-  ChainWriter writer(*path, open, shortest_, span);
+  ChainWriter writer(*path, open, shortest_);
   bool has_all = true;
   auto gap = gaps_.begin();
   uint32_t i = 0;
@@ -373,7 +362,7 @@ PathRef VeEdge::stretches(bool open, double span) {
     return uint32_t(std::find(hidden_.begin() + i, hidden_.begin() + end, false) - hidden_.begin());
   };
   for (const auto& [end, closed] : chains_) {
-    if (open && (closed || span == kAnySpan) && next_open(end) == end) {
+    if (open && next_open(end) == end) {
       i = end;
       has_all = false;
       continue;

@@ -33,7 +33,6 @@ class VeEdge {
  public:
   // Well above what comes of corners, where the strips beside two lines don't quite meet.
   static constexpr double kShortest = 6.4e-3;
-  static constexpr double kAnySpan = HUGE_VAL;
 
   // What is hidden or open for less than `shortest` is as what lies beside it.
   explicit VeEdge(const PathRef& path, double shortest = kShortest);
@@ -58,10 +57,9 @@ class VeEdge {
   // Of what a single call has hidden.
   double hidden_length() const;
   bool is_hidden() const { return open_lines_ == 0; }
-  // The path itself when nothing has hidden a part of it. Only what ends within `span` of where it
-  // begins, as rings do, counts as hidden.
-  PathRef rest(double span = kAnySpan) { return stretches(true, span); }
-  PathRef hidden(double span = kAnySpan) { return stretches(false, span); }
+  // The path itself when nothing has hidden a part of it.
+  PathRef rest() { return stretches(true); }
+  PathRef hidden() { return stretches(false); }
 
  private:
   struct Gap {
@@ -79,7 +77,7 @@ class VeEdge {
   void hide_parts(uint32_t line, Hides hides);
   void hide(uint32_t line);
   void hide(uint32_t first, uint32_t end);
-  PathRef stretches(bool open, double span);
+  PathRef stretches(bool open);
 
   PathRef path_;
   double shortest_;

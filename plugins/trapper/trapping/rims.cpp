@@ -55,6 +55,24 @@ bool may_have_rim(const VePrim& below, const VePrim& above) {
   return vePrimIsIndeterminate(below) || vePrimIsIndeterminate(above) || !are_close(lower, upper);
 }
 
+// With that shape inside, above or below it, on whose outline it lies.
+bool is_contour(VePrim& stroke, VeVp& viewport) {
+  constexpr double kMost = 0.8;
+  const VeArea& area = veGrid(viewport).area_of(stroke);
+  size_t lines = area.outline().lines.size();
+  for (VePrim* shape : veGrid(viewport).near(stroke)) {
+    const GPS_box box = veClipCPrim(*shape);
+    if (shape == &stroke || shape->has_object_width() || !veClipCPrim(stroke).contains(box))
+      continue;
+    const PathRef path = veGetClippedPrimPath({shape}, viewport).path;
+    lines += path->segments().size();
+    if (lines > kMostLines) return false;
+    VeEdge outline(path);
+    if (length_within(outline, area, rip_pixel() / 2) > kMost * veLength(path)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport) {
@@ -63,13 +81,11 @@ bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport) {
   return known->second;
 }
 
-VeCracks::VeCracks(const PathRef& edge, const VeArea& area)
-    : edge_(edge), cracks_(GPS_new_path()), open_(edge, 2 * kShortestRim * rip_pixel()) {
-  constexpr double kMost = 0.3;  // of the edge; a hatching has more
-  if (!veMayHaveRims() || area.outline().lines.size() > kMostLines) return;
-  open_.hide_under(area, VeEdge::Sides::each, width());
-  const PathRef found = open_.hidden(kLongest);
-  if (veLength(found) < kMost * veLength(edge)) cracks_ = found;
+bool veIsContour(VePrim& prim, VeVp& viewport) {
+  const auto [known, is_new] = viewport.contours.try_emplace(&prim);
+  if (is_new)
+    known->second = veMayHaveRims() && prim.has_object_width() && is_contour(prim, viewport);
+  return known->second;
 }
 
 }  // namespace rip::plugin::trapper

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "plugins/trapper/primitives/rip_queries.h"
-#include "plugins/trapper/trapping/open_edge.h"
 
 namespace rip::plugin::trapper {
 
@@ -20,26 +19,14 @@ inline bool veMayHaveRims() {
 // outlined lettering, goes nearly all round.
 bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport);
 
-// What shows for hardly more than a pixel between parts of a shape, as does the inside of a letter
-// that its contour has all but closed: a trap round that would be all that one sees. Hatching and
-// double rules have gaps as narrow, of which some are a pixel wider than others, so those all have
-// traps.
-class VeCracks {
- public:
-  VeCracks(const PathRef& edge, const VeArea& area);
+// Whether it is a stroke along the outline of lettering or another shape. What shows for hardly
+// more than a pixel between its parts, as does the inside of a letter that it has all but closed,
+// has no trap: that would be all that one sees. Hatching and other fine gaps have theirs.
+bool veIsContour(VePrim& prim, VeVp& viewport);
 
-  // The edge without them.
-  PathRef rest() { return cracks_->empty() ? edge_ : open_.rest(kLongest); }
-  const PathRef& cracks() const { return cracks_; }
-
-  // Outlines are rounded to a pixel, and it is 1/40 mm more.
-  static double width() { return rip_pixel() + 0.3; }
-
- private:
-  static constexpr double kLongest = 60;  // 5 mm, if it has two ends
-
-  PathRef edge_, cracks_;
-  VeEdge open_;
-};
+// Of such cracks. Outlines are rounded to a pixel, and it is 1/40 mm more.
+inline double veCrack() {
+  return rip_pixel() + 0.3;
+}
 
 }  // namespace rip::plugin::trapper

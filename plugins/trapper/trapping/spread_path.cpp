@@ -13,6 +13,7 @@
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/rims.h"
+#include "plugins/trapper/trapping/spread_stroke.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -74,16 +75,15 @@ bool goes_on(const PathRef& thin, VePrim& lower, VeVp& viewport) {
 }
 
 // The visible edge where neither side is a rim; tips and corners, which are as thin, stay.
-PathRef without_rims(const PathRef& whole_edge, VePrim& lower, VePrim& upper,
+PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
                      std::span<VePrim* const> obstructors, VeVp& viewport) {
   constexpr size_t kMostCompared = 4'000'000;  // that takes seconds
   const double rim = kRim * rip_pixel();
-  if (!veMayHaveRims() || whole_edge->empty() ||
-      whole_edge->segments().size() * (obstructors.size() + 1) > kMostCompared) {
-    return whole_edge;
+  if (!veMayHaveRims() || edge->empty() ||
+      edge->segments().size() * (obstructors.size() + 1) > kMostCompared) {
+    return edge;
   }
   VePageGrid& grid = veGrid(viewport);
-  const PathRef edge = VeCracks(whole_edge, grid.area_of(upper)).rest();
   VeEdge open(edge, kShortestRim * rip_pixel()), trial = open;
   const auto hides_some = [&](const VeArea& area) {
     trial.show_all();
@@ -96,6 +96,8 @@ PathRef without_rims(const PathRef& whole_edge, VePrim& lower, VePrim& upper,
       open.hide_under(grid.area_of(*prim), VeEdge::Sides::left, rim);
     }
   }
+  if (veIsContour(upper, viewport))
+    open.hide_under(grid.area_of(upper), VeEdge::Sides::right, veCrack());
   if (vePrimIsIndeterminate(lower)) return open.rest();
   trial.show_all();
   trial.hide_without(grid.area_of(lower), VeEdge::Sides::right, rim);
@@ -209,9 +211,9 @@ PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewpo
   const auto make = [&] {
     const GPS_box window = viewport.box.grown(line_width);
     const PathRef edge = visible_edge(info.lower(), info.upper(), window, viewport);
-    const auto narrow =
-        info.reason == SpreadReason::into_rich_black ? edge_of_rich_black : edge_beside_black;
-    return VeOutline{narrow(info, edge, line_width / 2, viewport)};
+    return VeOutline{info.reason == SpreadReason::into_rich_black
+                         ? edge_of_rich_black(info, edge, line_width / 2, viewport)
+                         : edge_beside_black(info, edge, GetSpreadAmount(info), viewport)};
   };
   return veCachedPath(info.receiver, key, make).path;
 }
