@@ -464,8 +464,8 @@ void note_document(file_record* file, std::string_view comment) {
 void skip_to_job_end(file_record* file, Rest rest) {
   PassedBytes passed;
   bool starts_line = true;
-  int32_t part_line =
-      kNoLine;  // some programs write each part of their documents' prologs with "%!"
+  // Some programs begin each part of their prologs with "%!".
+  int32_t part_line = kNoLine;
   for (int byte; (byte = file_getc(file)) >= 0;
        starts_line = has_class(byte, kLineEnd) ||
                      (starts_line && fills_up(byte) && !passed.are_packed())) {
