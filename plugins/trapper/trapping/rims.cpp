@@ -55,11 +55,15 @@ bool may_have_rim(const VePrim& below, const VePrim& above) {
   return vePrimIsIndeterminate(below) || vePrimIsIndeterminate(above) || !are_close(lower, upper);
 }
 
-// With that shape inside, above or below it, on whose outline it lies.
+// With those shapes inside, above or below it, on whose outlines it lies. It has two sides, of
+// which the inner one is shorter; one button outlined together with a hatching makes that no
+// contour.
 bool is_contour(VePrim& stroke, VeVp& viewport) {
-  constexpr double kMost = 0.8;
+  constexpr double kMost = 0.8, kWhole = 0.3;
   const VeArea& area = veGrid(viewport).area_of(stroke);
   size_t lines = area.outline().lines.size();
+  double missing = 0;
+  for (const VeLine& line : area.outline().lines) missing += kWhole * length(line.to - line.from);
   for (VePrim* shape : veGrid(viewport).near(stroke)) {
     const GPS_box box = veClipCPrim(*shape);
     if (shape == &stroke || shape->has_object_width() || !veClipCPrim(stroke).contains(box))
@@ -68,7 +72,9 @@ bool is_contour(VePrim& stroke, VeVp& viewport) {
     lines += path->segments().size();
     if (lines > kMostLines) return false;
     VeEdge outline(path);
-    if (length_within(outline, area, rip_pixel() / 2) > kMost * veLength(path)) return true;
+    const double along = length_within(outline, area, rip_pixel() / 2);
+    if (along > kMost * veLength(path)) missing -= along;
+    if (missing < 0) return true;
   }
   return false;
 }

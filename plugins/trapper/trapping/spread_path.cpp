@@ -96,8 +96,13 @@ PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
       open.hide_under(grid.area_of(*prim), VeEdge::Sides::left, rim);
     }
   }
-  if (veIsContour(upper, viewport))
-    open.hide_under(grid.area_of(upper), VeEdge::Sides::right, veCrack());
+  if (veIsContour(upper, viewport)) {
+    constexpr double kMostCracks = 0.3;  // outlined tiles have more
+    trial.show_all();
+    trial.hide_under(grid.area_of(upper), VeEdge::Sides::right, veCrack());
+    if (trial.hidden_length() < kMostCracks * veLength(edge))
+      open.hide_under(grid.area_of(upper), VeEdge::Sides::right, veCrack());
+  }
   if (vePrimIsIndeterminate(lower)) return open.rest();
   trial.show_all();
   trial.hide_without(grid.area_of(lower), VeEdge::Sides::right, rim);
