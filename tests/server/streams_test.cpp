@@ -239,8 +239,6 @@ TEST(Streams, WhatAProgramLeavesUnreadIsNoOther) {
       {"flushed", page + "currentfile flushfile\n" + page + font},
       {"quit", page + "quit\n" + font},
       {"failed", page + "nonsense\n" + font},
-      {"failed in its prolog",
-       page + "nonsense\n%%EndProcSet\n%%BeginProcSet: tex.pro 0 0\n%!\nshowpage\n%%EndProcSet\n"},
   };
   Server server;
   for (const auto& [name, text] : files) server.drop(name, text + "\4" + page);

@@ -464,8 +464,6 @@ void note_document(file_record* file, std::string_view comment) {
 void skip_to_job_end(file_record* file, Rest rest) {
   PassedBytes passed;
   bool starts_line = true;
-  // Some programs begin each part of their prologs with "%!".
-  int32_t part_line = kNoLine;
   for (int byte; (byte = file_getc(file)) >= 0;
        starts_line = has_class(byte, kLineEnd) ||
                      (starts_line && fills_up(byte) && !passed.are_packed())) {
@@ -477,17 +475,13 @@ void skip_to_job_end(file_record* file, Rest rest) {
     }
     file_ungetc(file);
     const std::string_view next = ahead_of_job(file);
-    const int32_t line = std::abs(file->line_number);
-    const bool is_part = is_comment && line == part_line + 1;
     if (leaves_for_job(next) || (byte == kEndsJob && cuts_figure(file, next)) ||
-        (open_documents(file) == 0 && !is_part &&
-         ends_rest(next, rest, starts_line, passed.before(next)))) {
+        (open_documents(file) == 0 && ends_rest(next, rest, starts_line, passed.before(next)))) {
       file->flags |= kFileEof;
       return;
     }
     file_getc(file);
     if (is_comment) note_document(file);
-    if (is_comment && next.starts_with("%%Begin")) part_line = line;
   }
 }
 

@@ -563,8 +563,10 @@ bool JoinedObjects::place_doubtful(const plate_mark* next) {
 AddResult JoinedObjects::sort_in(uint32_t first, uint32_t end, const plate_mark& mark) {
   const uint32_t number = held_[first].blend;
   const joined_blend::Extent own = blend(number).extent_of(mark.shape);
-  const bool makes_room = is_white(mark.object);
-  // White that makes room for the whole blend lies below the member that it begins with.
+  // White that makes room for a whole blend lies below the member that it begins with. A few
+  // members may be the stripes of a flag.
+  constexpr uint32_t kStripes = 5;
+  const bool makes_room = end - first > kStripes && is_white(mark.object);
   const auto lies_above = [&](uint32_t place) {
     constexpr double kSame = joined_blend::kSamePlace;
     const joined_blend::Extent held = blend(number).extent_of(description_of(held_[place]));
