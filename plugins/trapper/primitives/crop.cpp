@@ -28,11 +28,24 @@ GPS_box where_it_may_show(VePart part, GPS_box box) {
   return box;
 }
 
+// Lines all over their box cross so often that it takes seconds to find all of that.
+bool is_scribble(const GPS_path& stroke) {
+  constexpr double kMostCrossings = 1e5;
+  double lines = 0;
+  for (GPS_path_walk walk(stroke); const GPS_pathelement* element = walk.next();) {
+    if (element->kind != SegmentKind::moveto) lines += length(element->to - element->from);
+  }
+  return lines * lines > kMostCrossings * stroke.box().width() * stroke.box().height();
+}
+
 // The pieces of a stroke overlap all along it, which every graph would find out anew. Right where
 // it may show.
 VeOutline without_overlaps(VePart part) {
   const VeOutline outline = VeGetPrimPath(part);
-  if (!part.prim->has_object_width() || outline.rule != FillRule::nonzero) return outline;
+  if (!part.prim->has_object_width() || outline.rule != FillRule::nonzero ||
+      is_scribble(*outline.path)) {
+    return outline;
+  }
   return veCachedPath(*part.prim, {CachedPathKind::united, 0, part.glyph}, [&] {
     const PathRef lines = GPS_flatten_path(outline.path, gstate().flatness);
     const PathRef path = GPS_trim_path(lines, where_it_may_show(part, kReachBox), kReachBox).path;
