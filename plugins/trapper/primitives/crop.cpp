@@ -42,11 +42,9 @@ bool is_scribble(const GPS_path& stroke) {
 // it may show.
 VeOutline without_overlaps(VePart part) {
   const VeOutline outline = VeGetPrimPath(part);
-  if (!part.prim->has_object_width() || outline.rule != FillRule::nonzero ||
-      is_scribble(*outline.path)) {
-    return outline;
-  }
+  if (!part.prim->has_object_width() || outline.rule != FillRule::nonzero) return outline;
   return veCachedPath(*part.prim, {CachedPathKind::united, 0, part.glyph}, [&] {
+    if (is_scribble(*outline.path)) return outline;
     const PathRef lines = GPS_flatten_path(outline.path, gstate().flatness);
     const PathRef path = GPS_trim_path(lines, where_it_may_show(part, kReachBox), kReachBox).path;
     if (path->empty()) return outline;

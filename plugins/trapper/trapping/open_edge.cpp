@@ -78,7 +78,8 @@ class ChainWriter {
     return open != open_ && !stretches_.empty() && stretches_.back().open == open &&
            stretches_.back().length >= shortest_;
   }
-  bool has_all() const { return !leaves_some_out_; }
+  bool has_all() const { return has_all_; }
+  void leave_out_chain() { has_all_ = false; }
 
   void finish(bool closed) {
     melt_short(false);
@@ -90,7 +91,7 @@ class ChainWriter {
     }
     for (const Stretch& stretch : stretches_) {
       if (stretch.open == open_) write(stretch.pieces, is_ring);
-      leaves_some_out_ = leaves_some_out_ || stretch.open != open_;
+      has_all_ = has_all_ && stretch.open == open_;
     }
     stretches_.clear();
   }
@@ -129,7 +130,7 @@ class ChainWriter {
   const bool open_;
   const double shortest_;
   Vec<Stretch> stretches_;
-  bool leaves_some_out_ = false;
+  bool has_all_ = true;
 };
 
 }  // namespace
@@ -355,7 +356,6 @@ PathRef VeEdge::stretches(bool open) {
   std::ranges::sort(gaps_, {}, [](const Gap& gap) { return std::pair(gap.line, gap.from); });
   PathRef path = GPS_new_path();
   ChainWriter writer(*path, open, shortest_);
-  bool has_all = true;
   auto gap = gaps_.begin();
   uint32_t i = 0;
   const auto next_open = [&](uint32_t end) {
@@ -364,7 +364,7 @@ PathRef VeEdge::stretches(bool open) {
   for (const auto& [end, closed] : chains_) {
     if (open && next_open(end) == end) {
       i = end;
-      has_all = false;
+      writer.leave_out_chain();
       continue;
     }
     poll_host();
@@ -391,7 +391,7 @@ PathRef VeEdge::stretches(bool open) {
     }
     writer.finish(closed);
   }
-  return has_all && writer.has_all() ? path_ : path;
+  return writer.has_all() ? path_ : path;
 }
 
 }  // namespace rip::plugin::trapper

@@ -1,5 +1,6 @@
 // Rims: what a shape shows beside a later one that shares its outline, such as a mountain beside
 // its cap of snow. The two needn't have the same pixels, and a trap would be many times as wide.
+// Likewise the cracks between the parts of a contour.
 #pragma once
 
 #include "plugins/trapper/primitives/rip_queries.h"
