@@ -9,7 +9,6 @@
 #include <strings.h>
 #include <sys/inotify.h>
 #include <sys/statfs.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -21,6 +20,7 @@
 #include <utility>
 
 #include "platform/files.h"
+#include "platform/folder_watch.h"
 
 namespace rip::platform {
 namespace {
@@ -46,38 +46,23 @@ bool tells_of_all_changes(const std::string& folder) {
 // Of one large folder.
 class FolderNames {
  public:
-  bool is_of(const FileInfo& folder) const {
-    return changes_ >= 0 && folder.device == device_ && folder.identity == identity_;
-  }
+  bool is_of(const FileInfo& folder) const { return changes_.is_of(folder); }
 
   void load(const std::string& folder, const FileInfo& info) {
-    forget();
-    if (!tells_of_all_changes(folder)) return;
-    device_ = info.device;
-    identity_ = info.identity;
-    changes_ = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-    // Before the folder is read, so that nothing is missed.
-    constexpr uint32_t kAll = kAppears | kVanishes | IN_ONLYDIR;
-    const bool is_watched =
-        changes_ >= 0 && inotify_add_watch(changes_, folder.c_str(), kAll) >= 0 &&
+    names_.clear();
+    // Watched before it is read, so that nothing is missed.
+    const bool is_known =
+        tells_of_all_changes(folder) && changes_.start(folder, info, kAppears | kVanishes) &&
         list_folder(folder, [&](std::string_view name) { add(name); }) == Error::none;
-    if (!is_watched) forget();
+    if (!is_known) changes_.stop();
   }
 
   // False when the names are lost.
   bool catch_up() {
-    alignas(inotify_event) char events[16 << 10];
-    for (ssize_t size; (size = read(changes_, events, sizeof events)) > 0;) {
-      for (ssize_t at = 0; at < size;) {
-        const auto& event = *reinterpret_cast<const inotify_event*>(events + at);
-        at += ssize_t(sizeof event) + event.len;
-        if (event.mask & (IN_Q_OVERFLOW | IN_IGNORED | IN_UNMOUNT)) return forget(), false;
-        const std::string name(event.len > 0 ? event.name : "");
-        if (event.mask & kAppears) add(name);
-        if (event.mask & kVanishes) names_.erase({without_case(name), name});
-      }
-    }
-    return true;
+    return changes_.catch_up([&](uint32_t event, const std::string& name) {
+      if (event & kAppears) add(name);
+      if (event & kVanishes) names_.erase({without_case(name), name});
+    });
   }
 
   bool find(const std::string& name, std::string& found) const {
@@ -90,14 +75,9 @@ class FolderNames {
 
  private:
   void add(std::string_view name) { names_.emplace(without_case(name), name); }
-  void forget() {
-    if (changes_ >= 0) close(std::exchange(changes_, -1));
-    names_.clear();
-  }
 
   std::set<std::pair<std::string, std::string>> names_;  // each behind its form without case
-  uint64_t device_ = 0, identity_ = 0;
-  int changes_ = -1;
+  FolderWatch changes_;
 };
 
 // For jobs that go to and fro between some.

@@ -82,12 +82,17 @@ bool comes_before(const JobEntry& a, const JobEntry& b) {
 void JobTable::configure(std::string folder, int32_t wait) {
   folder_ = std::move(folder);
   wait_ = wait;
+  being_written_->watch(folder_);
+}
+
+bool JobTable::can_be_taken(const std::string& name) {
+  return can_be_had(folder_ + name) && !being_written_->contains(name);
 }
 
 void JobTable::restart_wait(JobEntry& entry, const FileStamp& stamp) {
   entry.stamp = stamp;
   entry.scans_left = wait_;
-  const bool ready = wait_ == 0 && stamp.size > 0 && can_be_had(folder_ + entry.name);
+  const bool ready = wait_ == 0 && stamp.size > 0 && can_be_taken(entry.name);
   entry.state = ready ? State::ready : State::waiting;
 }
 
@@ -98,7 +103,7 @@ void JobTable::look_again(JobEntry& entry, const FileStamp& stamp) {
     entry.state = State::kept;
     owed_.push_back(entry);
   }
-  if (entry.state != State::waiting || !can_be_had(folder_ + entry.name)) return;
+  if (entry.state != State::waiting || !can_be_taken(entry.name)) return;
   if (--entry.scans_left <= 0) entry.state = State::ready;
 }
 

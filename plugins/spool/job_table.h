@@ -4,10 +4,12 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "platform/folder_watch.h"
 #include "plugins/spool/ended_files.h"
 
 namespace rip::plugin::spool {
@@ -80,12 +82,16 @@ class JobTable {
   void remove(const std::string& name);
 
  private:
+  bool can_be_taken(const std::string& name);
   void restart_wait(JobEntry& entry, const FileStamp& stamp);
   void look_again(JobEntry& entry, const FileStamp& stamp);
   void note_wait(JobEntry& entry, bool in_vain);
 
   std::string folder_;
   int32_t wait_ = 0;
+  // Tells of other accounts' files, too.
+  std::unique_ptr<platform::FilesBeingWritten> being_written_ =
+      std::make_unique<platform::FilesBeingWritten>();
   bool has_seen_all_ = false;  // what it finds from then on has just come
   std::map<std::string, JobEntry> entries_;
   std::vector<std::pair<std::string, Obstacle>> stuck_;

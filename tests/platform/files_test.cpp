@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/contents.h"
+#include "platform/folder_watch.h"
 #include "tests/platform/test_folder.h"
 
 // Files lie on a network when a test says so.
@@ -111,6 +112,36 @@ TEST(Files, AWriterIsNoticedButNotOnANetwork) {
   pretend_network = false;
   EXPECT_EQ(writer.close(), Error::none);
   EXPECT_FALSE(is_being_written(path));
+}
+
+// The system tells of open files to their owner alone, and of what happens in a folder to all.
+TEST(Files, WritersThatPauseAreKnownByTheirFolder) {
+  TestFolder folder;
+  FilesBeingWritten files;
+  const std::string spool = folder / "spool";
+  ASSERT_EQ(make_folder(spool), Error::none);
+  for (const char* round : {"the folder", "another one in its place"}) {
+    SCOPED_TRACE(round);
+    files.watch(spool);
+    File writer, other;
+    ASSERT_EQ(open_file(spool + "/job", kWrite | kCreate, writer), Error::none);
+    EXPECT_FALSE(files.contains("job"));
+    ASSERT_EQ(write_at(writer, 0, "half", 4), Error::none);
+    files.watch(spool);
+    EXPECT_TRUE(files.contains("job"));
+    EXPECT_FALSE(files.contains("other"));
+    EXPECT_EQ(writer.close(), Error::none);
+    EXPECT_FALSE(files.contains("job"));
+
+    ASSERT_EQ(open_file(spool + "/job", kWrite, writer), Error::none);
+    ASSERT_EQ(write_at(writer, 0, "more", 4), Error::none);
+    EXPECT_TRUE(files.contains("job"));
+    ASSERT_EQ(open_file(folder / "whole", kWrite | kCreate, other), Error::none);
+    ASSERT_EQ(replace_file(folder / "whole", spool + "/job"), Error::none);
+    EXPECT_FALSE(files.contains("job"));
+    ASSERT_EQ(rename_path(spool, folder / round), Error::none);
+    ASSERT_EQ(make_folder(spool), Error::none);
+  }
 }
 
 TEST(Files, RenameRefusesATargetAndReplaceDoesNot) {

@@ -1,0 +1,45 @@
+// What anybody changes in one folder, as the system tells it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+
+#include "platform/files.h"
+
+namespace rip::platform {
+
+class FolderWatch {
+ public:
+  FolderWatch() = default;
+  ~FolderWatch() { stop(); }
+  FolderWatch(const FolderWatch&) = delete;
+  FolderWatch& operator=(const FolderWatch&) = delete;
+
+  // `events` are those of inotify.
+  bool start(const std::string& folder, const FileInfo& info, uint32_t events);
+  void stop();
+  bool is_of(const FileInfo& folder) const;
+  // Hands over what has happened since the last call. False when some of that is lost, which ends
+  // the watch.
+  bool catch_up(const std::function<void(uint32_t event, const std::string& name)>& each);
+
+ private:
+  uint64_t device_ = 0, identity_ = 0;
+  int changes_ = -1;
+};
+
+// The files of one folder that programs have written to and not closed since, whoever they belong
+// to. Those that began to pause before the watch are not known.
+class FilesBeingWritten {
+ public:
+  void watch(const std::string& folder);  // costs little when it does so already
+  bool contains(const std::string& name);
+
+ private:
+  FolderWatch changes_;
+  std::set<std::string> names_;
+};
+
+}  // namespace rip::platform
