@@ -170,7 +170,9 @@ class Listings(Printing):
                 (b"10U", "cp437", b"19U", "cp1252"), (b"12U", "cp850", b"19U", "cp1252"),
                 (b"13U", "cp858", b"19U", "cp1252"), (b"5T", "cp1254", b"19U", "cp1252"),
                 (b"5N", "iso8859-9", b"5T", "cp1254"), (b"9E", "cp1250", b"19U", "cp1252"),
-                (b"2N", "iso8859-2", b"9E", "cp1250"), (b"17U", "cp852", b"9E", "cp1250")]:
+                (b"2N", "iso8859-2", b"9E", "cp1250"), (b"17U", "cp852", b"9E", "cp1250"),
+                (b"10N", "iso8859-5", b"9R", "cp1251"), (b"3R", "cp866", b"9R", "cp1251"),
+                (b"12N", "iso8859-7", b"9G", "cp1253"), (b"19L", "cp1257", b"9E", "cp1250")]:
             with self.subTest(symbol_set):
                 text = "".join(sorted(characters(codec) & characters(known_codec)))
                 self.assertGreater(len(text), 120)
@@ -178,6 +180,7 @@ class Listings(Printing):
         seven_bits = "M}ller [\\]{|}~@"
         numpy.testing.assert_array_equal(page(b"1G", seven_bits, "ascii"),
                                          page(b"0N", seven_bits.translate(german), "latin1"))
+        numpy.testing.assert_array_equal(page(b"7J", "¢¥¦©½ÁÂÃÄÇÈÉ", "latin1"), page(b"0N", "§©®¢¬±×÷°¼½¾", "latin1"))
 
     def test_escp(self):
         job = ESC + b"@" + self.listing(ESC + b"E", ESC + b"F").replace(b"\r", b"")
