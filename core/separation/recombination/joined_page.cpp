@@ -38,6 +38,7 @@
 #include "core/separation/recombination/joined_samples.h"
 #include "core/separation/recombination/knockouts.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/recombination/repeated_shapes.h"
 #include "core/separation/recombination/second_colors.h"
 #include "core/separation/separation_detection.h"
 #include "core/separation/trapping/trapping.h"
@@ -136,8 +137,10 @@ bool PageConversion::bring_inks_together() {
     return current_gstate->colour.heads[color_type]->chain->managed;
   };
   const bool together = managed(kFillColor) || managed(kImageColor) || inks_.shares_inks();
-  if (trapping_is_active() && !recombine_take_knockouts(joined_, inks_, managed(kFillColor)))
+  if (trapping_is_active() && !(recombine_join_repeated_shapes(joined_) &&
+                                recombine_take_knockouts(joined_, inks_, managed(kFillColor)))) {
     return false;
+  }
   if (together && !recombine_separate_pictures(joined_)) return false;
   objects_ = joined_.all();
   return recombine_settle_second_colors(joined_, together) &&
