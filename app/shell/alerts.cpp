@@ -22,8 +22,12 @@ void alert_text(std::string_view text) {
   if (!ui_preferences.disable_warnings) operator_side.show_alert(translated(text));
 }
 
+bool may_ask_operator() {
+  return IsAttended() && !operator_unasked && !ui_preferences.disable_warnings;
+}
+
 bool ask_operator(std::string_view question, bool usual_answer) {
-  if (!IsAttended() || operator_unasked || ui_preferences.disable_warnings) return usual_answer;
+  if (!may_ask_operator()) return usual_answer;
   return operator_side.ask(translated(question), usual_answer);
 }
 

@@ -13,6 +13,8 @@ namespace rip {
 // While it is raised he is told nothing and asked nothing, as if there were none.
 extern int operator_unasked;
 
+bool may_ask_operator();
+
 // These two take a text as it is, the others a template.
 void alert_text(std::string_view text);
 bool ask_operator(std::string_view question, bool usual_answer);

@@ -78,7 +78,7 @@ void MediaSavingInit() {
   const std::string folder = os_device_folder(device_find("mediasaving"));
   if (folder.empty()) return;
   media_saving = std::make_unique<MediaSaving>(folder, services());
-  if (!IsAttended()) media_saving->add_unprocessed_pages();
+  if (!may_ask_operator()) media_saving->add_unprocessed_pages();
   StartGuiTimer(timer, periodic_timers_held, kTimeOutPeriod, look_at_flats);
 }
 

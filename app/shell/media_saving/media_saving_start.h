@@ -6,7 +6,8 @@
 
 namespace rip {
 
-// When the boot job has mounted the device. Without an operator, unprocessed pages are taken up.
+// When the boot job has mounted the device. Unprocessed pages are taken up, unless an
+// operator can be asked about them.
 void MediaSavingInit();
 void CloseMediaSaving();
 // A redirected page is there, perhaps on the device of that folder.
