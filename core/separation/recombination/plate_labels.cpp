@@ -188,6 +188,16 @@ bool are_all_first_plates(std::span<const std::vector<std::string>> folios,
                              [](Words folio) { return folio.size() > 1 && folio.back() == "1"; });
 }
 
+// As plates of process inks are often labelled.
+std::string_view letter_of(std::string_view ink) {
+  constexpr std::pair<std::string_view, std::string_view> kLetters[] = {
+      {"Cyan", "c"}, {"Magenta", "m"}, {"Yellow", "y"}, {"Black", "k"}};
+  for (const auto& [name, letter] : kLetters) {
+    if (name == ink) return letter;
+  }
+  return {};
+}
+
 // Of two labels, without what both begin and end with.
 std::pair<Words, Words> differing_words(Words one, Words other) {
   const auto [begin, other_begin] = std::ranges::mismatch(one, other);
@@ -203,18 +213,20 @@ bool are_alike(const PlateLabel& one, const PlateLabel& other,
                std::vector<std::string> PlateLabel::*all) {
   const auto [words, other_words] = differing_words(one.*all, other.*all);
   if (words.size() == (one.*all).size()) return false;
-  const auto count = [](Words words, const std::vector<std::string>& ink) {
-    return std::ranges::count_if(
-        words, [&](const std::string& word) { return std::ranges::count(ink, word) > 0; });
+  const auto count = [](Words words, const PlateLabel& label) {
+    return std::ranges::count_if(words, [&](const std::string& word) {
+      return word == label.letter || std::ranges::count(label.ink, word) > 0;
+    });
   };
-  const size_t of_ink = count(words, one.ink), of_other_ink = count(other_words, other.ink);
+  const size_t of_ink = count(words, one), of_other_ink = count(other_words, other);
   const bool is_ink = of_ink == words.size(), is_other_ink = of_other_ink == other_words.size();
   return (is_ink && is_other_ink) || (is_ink && of_other_ink > 0) || (is_other_ink && of_ink > 0);
 }
 
 bool are_alike(const PlateLabel& one, const PlateLabel& other) {
   return !one.folio.empty() && !other.folio.empty() &&
-         (are_alike(one, other, &PlateLabel::words) || are_alike(one, other, &PlateLabel::plain));
+         (are_alike(one, other, &PlateLabel::words) || are_alike(one, other, &PlateLabel::plain) ||
+          are_alike(one, other, &PlateLabel::with_letter));
 }
 
 }  // namespace
@@ -223,6 +235,8 @@ PlateLabel::PlateLabel(std::string_view label, std::string_view ink_name)
     : plain(words_of(in_utf8(label))),
       words(words_of(with_ink_apart(in_utf8(label), ink_name))),
       ink(words_of(ink_name)),
+      letter(letter_of(ink_name)),
+      with_letter(letter.empty() ? words : words_of(with_ink_apart(in_utf8(label), letter))),
       folio(words) {
   const auto name = std::ranges::find_end(folio, ink);
   folio.erase(name.begin(), name.end());

@@ -19,9 +19,11 @@ struct PlateLabel {
   // The ink goes by the name that the job gives it, if it does.
   PlateLabel(std::string_view label, std::string_view ink);
 
-  std::vector<std::string> plain;       // as the label stands
-  std::vector<std::string> words, ink;  // in small letters
-  std::vector<std::string> folio;       // the words beside the ink's whole name
+  std::vector<std::string> plain;        // as the label stands
+  std::vector<std::string> words, ink;   // in small letters
+  std::string_view letter;               // of a process ink
+  std::vector<std::string> with_letter;  // the words where that stands for it
+  std::vector<std::string> folio;        // the words beside the ink's whole name
 };
 
 // Whether both have the folio of one page, and not only what stands where there is none.
