@@ -1,6 +1,8 @@
 // Preparing the page device to paint.
 #include "core/dl/prepare_paint.h"
 
+#include <utility>
+
 #include "core/colour/color_chain.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/tones/inverted_transfer.h"
@@ -34,9 +36,16 @@ bool start_painting() {
   return done;
 }
 
+// The first mark tells whether the job turns more around than the paper.
+bool note_paper_or_mark() {
+  if (page_frame.covered) return page_note_paper();
+  return !std::exchange(page_frame.unmarked, false) ||
+         page_is_negative(*current_gstate, page_frame.marks_on_ink);
+}
+
 bool prepare(int color_type) {
   if (recombine_is_intercepting() && !recombine_prepare_paint(color_type)) return false;
-  if (page_frame.covered && !page_note_paper()) return false;
+  if (!note_paper_or_mark()) return false;
   if (!start_painting()) return false;
   const colorant_set* colorants = current_gstate->colorants;
   const bool follows = colorants && (colorants->separations || colorants->adds_channels);
@@ -64,8 +73,8 @@ bool page_note_paper() {
   if (!transfer_is_inverted(*current_gstate, negative)) return false;
   color_setup_changed |= negative != page_frame.negative;
   page_frame.negative = negative;
-  page_frame.painted = page_frame.covered;
-  page_frame.spots_on_ink = false;
+  page_frame.painted = page_frame.unmarked = page_frame.covered;
+  page_frame.marks_on_ink = page_frame.spots_on_ink = false;
   return true;
 }
 

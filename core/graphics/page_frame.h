@@ -21,7 +21,9 @@ struct page_frame_record {
   bool erasing = false;       // the erase fill is being painted
   bool covered = false;       // by the fill that is being prepared, which is as good as erasing
   bool painted = false;       // its paper is such a fill, and no ink has been named since
-  bool spots_on_ink = false;  // the first that was named on it is painted as on a negative
+  bool unmarked = false;      // nothing has been painted on that yet
+  bool marks_on_ink = false;  // the first mark on it is painted as on a negative
+  bool spots_on_ink = false;  // the first that was named on it is
   bool negative = false;      // the transfer functions have turned its paper into ink
 };
 inline page_frame_record page_frame;

@@ -11,6 +11,7 @@
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/separation/trapping/trapping.h"
 #include "core/separation/trapping/zone_run.h"
 
@@ -31,8 +32,10 @@ bool is_choked_in(const trap_object& object, const zone_area& area) {
 // Joined plates go out under the tones of the page setup, so only their paper tells. Elsewhere a
 // picture that fills the page may have been turned around by itself.
 bool find_negative(bool& negative) {
-  if (!dl_page.has_joined_plates) return page_is_negative(*current_gstate, negative);
-  negative = page_paper_is_full();
+  if (dl_page.has_joined_plates) return negative = page_paper_is_full(), true;
+  // The job may have restored its functions by now.
+  if (!page_is_negative(*current_gstate, negative)) return false;
+  negative = negative || (page_frame.marks_on_ink && page_paper_is_full());
   return true;
 }
 
