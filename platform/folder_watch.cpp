@@ -42,22 +42,36 @@ bool FolderWatch::catch_up(const std::function<void(uint32_t, const std::string&
 
 void FilesBeingWritten::watch(const std::string& folder) {
   FileInfo info;
-  if (stat_path(folder, info) != Error::none || changes_.is_of(info)) return;
-  names_.clear();
+  if (stat_path(folder, info) != Error::none) return;
+  if (changes_.is_of(info)) return catch_up();
+  files_.clear();
   changes_.start(folder, info,
-                 IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO);
+                 IN_OPEN | IN_MODIFY | IN_CLOSE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO);
+}
+
+void FilesBeingWritten::catch_up() {
+  const bool knows_all = changes_.catch_up([&](uint32_t event, const std::string& file) {
+    if (event & (IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO)) {
+      files_.erase(file);
+      return;
+    }
+    const auto [known, is_new] = files_.try_emplace(file, Use::open);
+    Use& use = known->second;
+    if (event & IN_MODIFY) {
+      // A closed one has only been given another date or length, or the writer is that of an older
+      // file of its name.
+      if (use != Use::closed) use = Use::written;
+    } else if (use != Use::written || (event & IN_CLOSE_WRITE)) {
+      use = event & IN_OPEN ? Use::open : Use::closed;
+    }
+  });
+  if (!knows_all) files_.clear();
 }
 
 bool FilesBeingWritten::contains(const std::string& name) {
-  const bool knows_all = changes_.catch_up([&](uint32_t event, const std::string& file) {
-    if (event & IN_MODIFY) {
-      names_.insert(file);
-    } else {
-      names_.erase(file);
-    }
-  });
-  if (!knows_all) names_.clear();
-  return names_.contains(name);
+  catch_up();
+  const auto file = files_.find(name);
+  return file != files_.end() && file->second == Use::written;
 }
 
 }  // namespace rip::platform

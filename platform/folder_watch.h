@@ -3,7 +3,7 @@
 
 #include <cstdint>
 #include <functional>
-#include <set>
+#include <map>
 #include <string>
 
 #include "platform/files.h"
@@ -34,12 +34,16 @@ class FolderWatch {
 // to. Those that began to pause before the watch are not known.
 class FilesBeingWritten {
  public:
-  void watch(const std::string& folder);  // costs little when it does so already
+  // As often as one looks at the folder: the system keeps only so many events.
+  void watch(const std::string& folder);
   bool contains(const std::string& name);
 
  private:
+  enum class Use { open, written, closed };
+  void catch_up();
+
   FolderWatch changes_;
-  std::set<std::string> names_;
+  std::map<std::string, Use> files_;  // of which something has been heard
 };
 
 }  // namespace rip::platform

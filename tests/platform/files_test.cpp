@@ -132,6 +132,9 @@ TEST(Files, WritersThatPauseAreKnownByTheirFolder) {
     EXPECT_FALSE(files.contains("other"));
     EXPECT_EQ(writer.close(), Error::none);
     EXPECT_FALSE(files.contains("job"));
+    ASSERT_EQ(set_times(spool + "/job", 0), Error::none);
+    ASSERT_EQ(truncate((spool + "/job").c_str(), 3), 0);
+    EXPECT_FALSE(files.contains("job"));
 
     ASSERT_EQ(open_file(spool + "/job", kWrite, writer), Error::none);
     ASSERT_EQ(write_at(writer, 0, "more", 4), Error::none);
