@@ -79,6 +79,9 @@ class Steps {
     }
   }
 
+  double length_of(Run run) const { return (run.last + 1 - run.first) * step_size(); }
+  GPS_point middle_of(Run run) const { return start_of((run.first + run.last + 1) / 2); }
+
   // Appends the stretches of the outlines that these runs are, each so much longer, and tells where
   // they end.
   void write(std::span<const Run> runs, uint32_t longer, bool has_round_ends, GPS_path& path,
@@ -457,9 +460,18 @@ class VeBorderWalk {
           runs_.push_back(run);
         }
       }
-      add(first);
+      std::erase_if(runs_, [&](Steps::Run run) { return is_speck(first.spreader, run); });
+      if (!runs_.empty()) add(first);
     }
     notes_.clear();
+  }
+
+  bool is_speck(Number spreader, Steps::Run run) const {
+    const double speck = veSpeck() * ve().scale;
+    const auto is_seen = [&, p = pixels_.place_of(steps_.middle_of(run))](GPS_point way) {
+      return pixels_.has(pixels_.at(p + way * speck), spreader);
+    };
+    return steps_.length_of(run) < 2 * speck && std::ranges::none_of(kAllRound, is_seen);
   }
 
   VeBorder& border_of(Number spreader, Number receiver, VeBorder::Place place) {

@@ -30,4 +30,14 @@ inline double veCrack() {
   return rip_pixel() + 0.3;
 }
 
+// What a shape shows within this distance, and no farther, is a speck, such as the tip of a star
+// beyond the line that covers it. A trap would be all that one sees.
+inline double veSpeck() {
+  return 2 * rip_pixel();
+}
+constexpr GPS_point kAllRound[] = {{1, 0},      {0.92, 0.38},   {0.71, 0.71},   {0.38, 0.92},
+                                   {0, 1},      {-0.38, 0.92},  {-0.71, 0.71},  {-0.92, 0.38},
+                                   {-1, 0},     {-0.92, -0.38}, {-0.71, -0.71}, {-0.38, -0.92},
+                                   {0, -1},     {0.38, -0.92},  {0.71, -0.71},  {0.92, -0.38}};
+
 }  // namespace rip::plugin::trapper

@@ -196,6 +196,33 @@ PathRef edge_beside_black(const VeSpreadInfo& info, PathRef edge, double reach, 
   return edge;
 }
 
+bool shows_at(VePrim& prim, GPS_point p, std::span<VePrim* const> near, VeVp& viewport) {
+  VePageGrid& grid = veGrid(viewport);
+  return grid.area_of(prim).contains(p) && std::ranges::none_of(near, [&](VePrim* other) {
+    return veIsAbove(*other, prim, viewport) && PrimColorShouldObstruct(*other, prim, prim) &&
+           grid.area_of(*other).contains(p);
+  });
+}
+
+// Without the ends of shapes that others cover but for a speck.
+PathRef without_specks(const PathRef& edge, VePrim& spreader, VeVp& viewport) {
+  const double speck = veSpeck();
+  PathRef rest = GPS_new_path();
+  veForEachChain(edge, [&](const PathRef& chain) {
+    const GPS_box box = chain->box();
+    const bool is_closed = chain->segments().back().kind == SegmentKind::closepath;
+    if (!is_closed && std::max(box.width(), box.height()) < speck) {
+      const Vec<VePrim*> near = veGrid(viewport).near(chain, speck);
+      const auto is_seen = [&](GPS_point way) {
+        return shows_at(spreader, box.centre() + way * speck, near, viewport);
+      };
+      if (std::ranges::none_of(kAllRound, is_seen)) return;
+    }
+    rest.make_private().append(*chain);
+  });
+  return rest;
+}
+
 }  // namespace
 
 PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window) {
@@ -215,7 +242,8 @@ PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewpo
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};
   const auto make = [&] {
     const GPS_box window = viewport.box.grown(line_width);
-    const PathRef edge = visible_edge(info.lower(), info.upper(), window, viewport);
+    const PathRef edge = without_specks(visible_edge(info.lower(), info.upper(), window, viewport),
+                                        info.spreader, viewport);
     return VeOutline{info.reason == SpreadReason::into_rich_black
                          ? edge_of_rich_black(info, edge, line_width / 2, viewport)
                          : edge_beside_black(info, edge, GetSpreadAmount(info), viewport)};
