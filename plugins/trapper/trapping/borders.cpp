@@ -471,7 +471,7 @@ class VeBorderWalk {
     const auto is_seen = [&, p = pixels_.place_of(steps_.middle_of(run))](GPS_point way) {
       return pixels_.has(pixels_.at(p + way * speck), spreader);
     };
-    return steps_.length_of(run) < 2 * speck && std::ranges::none_of(kAllRound, is_seen);
+    return steps_.length_of(run) < speck && std::ranges::none_of(kAllRound, is_seen);
   }
 
   VeBorder& border_of(Number spreader, Number receiver, VeBorder::Place place) {
