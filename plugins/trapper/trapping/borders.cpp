@@ -467,11 +467,15 @@ class VeBorderWalk {
   }
 
   bool is_speck(Number spreader, Steps::Run run) const {
-    const double speck = veSpeck() * ve().scale;
-    const auto is_seen = [&, p = pixels_.place_of(steps_.middle_of(run))](GPS_point way) {
-      return pixels_.has(pixels_.at(p + way * speck), spreader);
+    if (steps_.length_of(run) >= veSpeck() * ve().scale) return false;
+    const GPS_point middle = steps_.middle_of(run), p = pixels_.place_of(middle);
+    const auto shows = [&](GPS_point way) {
+      return pixels_.has(pixels_.at(p + way * ve().scale), spreader);
     };
-    return steps_.length_of(run) < speck && std::ranges::none_of(kAllRound, is_seen);
+    const auto reaches = [&](GPS_point way) {
+      return veGrid(viewport_).area_of(prim_of(spreader)).contains(middle + way);
+    };
+    return veIsLoneSpeck(shows, reaches);
   }
 
   VeBorder& border_of(Number spreader, Number receiver, VeBorder::Place place) {

@@ -196,27 +196,26 @@ PathRef edge_beside_black(const VeSpreadInfo& info, PathRef edge, double reach, 
   return edge;
 }
 
-bool shows_at(VePrim& prim, GPS_point p, std::span<VePrim* const> near, VeVp& viewport) {
-  VePageGrid& grid = veGrid(viewport);
-  return grid.area_of(prim).contains(p) && std::ranges::none_of(near, [&](VePrim* other) {
-    return veIsAbove(*other, prim, viewport) && PrimColorShouldObstruct(*other, prim, prim) &&
-           grid.area_of(*other).contains(p);
-  });
-}
-
 // Without the ends of shapes that others cover but for a speck.
 PathRef without_specks(const PathRef& edge, VePrim& spreader, VeVp& viewport) {
-  const double speck = veSpeck();
+  VePageGrid& grid = veGrid(viewport);
   PathRef rest = GPS_new_path();
   veForEachChain(edge, [&](const PathRef& chain) {
     const GPS_box box = chain->box();
-    const bool is_closed = chain->segments().back().kind == SegmentKind::closepath;
-    if (!is_closed && std::max(box.width(), box.height()) < speck) {
-      const Vec<VePrim*> near = veGrid(viewport).near(chain, speck);
-      const auto is_seen = [&](GPS_point way) {
-        return shows_at(spreader, box.centre() + way * speck, near, viewport);
+    if (std::max(box.width(), box.height()) < veSpeck()) {
+      constexpr double kFarthest = 5;
+      const Vec<VePrim*> near = grid.near(chain, kFarthest * veSpeck());
+      const auto reaches = [&](GPS_point way) {
+        return grid.area_of(spreader).contains(box.centre() + way);
       };
-      if (std::ranges::none_of(kAllRound, is_seen)) return;
+      const auto shows = [&](GPS_point way) {
+        return reaches(way) && std::ranges::none_of(near, [&](VePrim* other) {
+                 return veIsAbove(*other, spreader, viewport) &&
+                        PrimColorShouldObstruct(*other, spreader, spreader) &&
+                        grid.area_of(*other).contains(box.centre() + way);
+               });
+      };
+      if (veIsLoneSpeck(shows, reaches)) return;
     }
     rest.make_private().append(*chain);
   });
