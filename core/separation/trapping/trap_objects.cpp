@@ -278,7 +278,8 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   if (!find_density(inks_, colour.density)) return false;
   for (size_t i = 0; i < inks_.size(); ++i) {
     if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;
-    if (has_ink(varied.underbase, i)) colour.tints[i] = SpreadColor::kAbsent;
+    if (has_ink(varied.underbase, i) || !has_ink_somewhere(varied, i))
+      colour.tints[i] = SpreadColor::kAbsent;
   }
   varied.common_colour = colours_.size() + 1;
   return colours_.push(colour);

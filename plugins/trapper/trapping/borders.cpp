@@ -79,6 +79,9 @@ class Steps {
     }
   }
 
+  double length_of(Run run) const { return (run.last + 1 - run.first) * step_size(); }
+  GPS_point middle_of(Run run) const { return start_of((run.first + run.last + 1) / 2); }
+
   // Appends the stretches of the outlines that these runs are, each so much longer, and tells where
   // they end.
   void write(std::span<const Run> runs, uint32_t longer, bool has_round_ends, GPS_path& path,
@@ -457,9 +460,22 @@ class VeBorderWalk {
           runs_.push_back(run);
         }
       }
-      add(first);
+      std::erase_if(runs_, [&](Steps::Run run) { return is_speck(first.spreader, run); });
+      if (!runs_.empty()) add(first);
     }
     notes_.clear();
+  }
+
+  bool is_speck(Number spreader, Steps::Run run) const {
+    if (steps_.length_of(run) >= veSpeck() * ve().scale) return false;
+    const GPS_point middle = steps_.middle_of(run), p = pixels_.place_of(middle);
+    const auto shows = [&](GPS_point way) {
+      return pixels_.has(pixels_.at(p + way * ve().scale), spreader);
+    };
+    const auto reaches = [&](GPS_point way) {
+      return veGrid(viewport_).area_of(prim_of(spreader)).contains(middle + way);
+    };
+    return veIsLoneSpeck(shows, reaches);
   }
 
   VeBorder& border_of(Number spreader, Number receiver, VeBorder::Place place) {

@@ -33,6 +33,20 @@ bool image_is_opaque(const ImagePair& pair) {
          common_colour(pair.image_prim).has_opaque();
 }
 
+// One plate has all of both, so nothing can come apart.
+bool have_one_ink(const ImagePair& pair) {
+  const auto inks_of = [](RipColour colour, auto has) {
+    int32_t count = 0, last = -1;
+    for (int32_t i = 0; i < separation_count(); i++) {
+      if (has(colour.value(i))) count++, last = i;
+    }
+    return count == 1 ? last : -1;
+  };
+  const int32_t ink = inks_of(pair.flat, [](auto tint) { return tint.value_or(0) > 0; });
+  return ink >= 0 && callbacks().trapcb_common_color &&
+         inks_of(common_colour(pair.image_prim), [](auto tint) { return tint.has_value(); }) == ink;
+}
+
 // An image that lies on top can't spread, so it counts as the darkest there is. Those below count
 // together, for one often comes in strips.
 float image_density(const ImagePair& pair) {
@@ -247,6 +261,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
                           vePrimIsGradient(image),
                           flat,
                           image};
+  if (have_one_ink(pair)) return SpreadReason::colours_need_no_trap;
   const TrapImageRule rule = rule_for(flat);
 
   const SpreadReason reason = apply_rule(rule, pair);

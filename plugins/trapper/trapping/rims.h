@@ -30,4 +30,27 @@ inline double veCrack() {
   return rip_pixel() + 0.3;
 }
 
+// What a shape shows within this distance, where it goes on below others, is a speck, such as the
+// tip of a star beyond the line that covers it. A trap would be all that one sees.
+inline double veSpeck() {
+  return 2 * rip_pixel();
+}
+
+// Whether it is such a speck, and none of many as in a net: `shows(way)` and `reaches(way)` tell of
+// the shape at that place beside it, the latter also where others cover it.
+template <typename Shows, typename Reaches>
+bool veIsLoneSpeck(Shows shows, Reaches reaches) {
+  constexpr GPS_point kAllRound[] = {{1, 0},  {0.92, 0.38},   {0.71, 0.71},   {0.38, 0.92},
+                                     {0, 1},  {-0.38, 0.92},  {-0.71, 0.71},  {-0.92, 0.38},
+                                     {-1, 0}, {-0.92, -0.38}, {-0.71, -0.71}, {-0.38, -0.92},
+                                     {0, -1}, {0.38, -0.92},  {0.71, -0.71},  {0.92, -0.38}};
+  constexpr double kLone = 4;
+  for (double far = 1; far <= kLone; far += 0.5) {
+    for (const GPS_point way : kAllRound) {
+      if (shows(way * (far * veSpeck()))) return false;
+    }
+  }
+  return std::ranges::any_of(kAllRound, [&](GPS_point way) { return reaches(way * veSpeck()); });
+}
+
 }  // namespace rip::plugin::trapper

@@ -196,6 +196,32 @@ PathRef edge_beside_black(const VeSpreadInfo& info, PathRef edge, double reach, 
   return edge;
 }
 
+// Without the ends of shapes that others cover but for a speck.
+PathRef without_specks(const PathRef& edge, VePrim& spreader, VeVp& viewport) {
+  VePageGrid& grid = veGrid(viewport);
+  PathRef rest = GPS_new_path();
+  veForEachChain(edge, [&](const PathRef& chain) {
+    const GPS_box box = chain->box();
+    if (std::max(box.width(), box.height()) < veSpeck()) {
+      constexpr double kFarthest = 5;
+      const Vec<VePrim*> near = grid.near(chain, kFarthest * veSpeck());
+      const auto reaches = [&](GPS_point way) {
+        return grid.area_of(spreader).contains(box.centre() + way);
+      };
+      const auto shows = [&](GPS_point way) {
+        return reaches(way) && std::ranges::none_of(near, [&](VePrim* other) {
+                 return veIsAbove(*other, spreader, viewport) &&
+                        PrimColorShouldObstruct(*other, spreader, spreader) &&
+                        grid.area_of(*other).contains(box.centre() + way);
+               });
+      };
+      if (veIsLoneSpeck(shows, reaches)) return;
+    }
+    rest.make_private().append(*chain);
+  });
+  return rest;
+}
+
 }  // namespace
 
 PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window) {
@@ -215,7 +241,8 @@ PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewpo
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};
   const auto make = [&] {
     const GPS_box window = viewport.box.grown(line_width);
-    const PathRef edge = visible_edge(info.lower(), info.upper(), window, viewport);
+    const PathRef edge = without_specks(visible_edge(info.lower(), info.upper(), window, viewport),
+                                        info.spreader, viewport);
     return VeOutline{info.reason == SpreadReason::into_rich_black
                          ? edge_of_rich_black(info, edge, line_width / 2, viewport)
                          : edge_beside_black(info, edge, GetSpreadAmount(info), viewport)};
