@@ -137,7 +137,7 @@ bool PageConversion::bring_inks_together() {
     return current_gstate->colour.heads[color_type]->chain->managed;
   };
   const bool together = managed(kFillColor) || managed(kImageColor) || inks_.shares_inks();
-  if (trapping_is_active() && !(recombine_join_repeated_shapes(joined_) &&
+  if (trapping_is_active() && !(recombine_join_repeated_shapes(joined_, inks_) &&
                                 recombine_take_knockouts(joined_, inks_, managed(kFillColor)))) {
     return false;
   }

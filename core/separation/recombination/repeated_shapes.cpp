@@ -14,7 +14,8 @@ namespace {
 
 class RepeatedShapes {
  public:
-  explicit RepeatedShapes(JoinedObjects& joined) : joined_(joined), objects_(joined.all()) {}
+  RepeatedShapes(JoinedObjects& joined, const JoinedInks& inks)
+      : joined_(joined), inks_(inks), objects_(joined.all()) {}
 
   bool run();
 
@@ -27,6 +28,7 @@ class RepeatedShapes {
   bool raise(uint32_t lower, uint32_t upper);
 
   const JoinedObjects& joined_;
+  const JoinedInks& inks_;
   const std::span<joined_object> objects_;
   int64_t patience_ = 1 << 24;  // for what lies between two shapes
 };
@@ -57,13 +59,15 @@ bool RepeatedShapes::is_covered(uint32_t lower, uint32_t upper, int plate) {
 
 bool RepeatedShapes::raise(uint32_t lower, uint32_t upper) {
   dl_object &below = *objects_[lower].object, &above = *objects_[upper].object;
+  const bool under_black = inks_.is_solid_black(*above.color);
   for (PlateSet left = plates_of_color(*below.color); left; left &= left - 1) {
     const int plate = std::countr_zero(left);
     const int32_t colorant = kFirstPlateColorant + plate;
     if (!(plates_of_color(*above.color) >> plate & 1)) {
-      if (is_covered(lower, upper, plate)) continue;
       int place = 0;
       while (below.color->colorants()[place] != colorant) ++place;
+      const bool is_overprinted = under_black && below.color->levels()[place] > 0;
+      if (is_overprinted || is_covered(lower, upper, plate)) continue;
       dl_color_cursor ink;
       if (!dl_color_make(1, &colorant, &below.color->levels()[place], ink, 0)) return false;
       const bool merged = dl_color_merge_override(above.color, ink.entry) &&
@@ -94,8 +98,8 @@ bool RepeatedShapes::run() {
 
 }  // namespace
 
-bool recombine_join_repeated_shapes(JoinedObjects& objects) {
-  return RepeatedShapes(objects).run();
+bool recombine_join_repeated_shapes(JoinedObjects& objects, const JoinedInks& inks) {
+  return RepeatedShapes(objects, inks).run();
 }
 
 }  // namespace rip

@@ -6,11 +6,12 @@
 // later shape. No plate's pixels change by that, only what belongs together.
 #pragma once
 
+#include "core/separation/recombination/joined_inks.h"
 #include "core/separation/recombination/joined_objects.h"
 
 namespace rip {
 
 // When the page is complete. False after an error.
-[[nodiscard]] bool recombine_join_repeated_shapes(JoinedObjects& objects);
+[[nodiscard]] bool recombine_join_repeated_shapes(JoinedObjects& objects, const JoinedInks& inks);
 
 }  // namespace rip
