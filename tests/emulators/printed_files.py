@@ -249,7 +249,7 @@ class Jobs(Printing):
         leave = ESC + b"%-12345X"
         for job, count in [(b"BP;PD9,9;PG;PG;SP0;PD99,99;", 1), (b"DF;PU-900,-900;PD-800,-800;", 0),
                            (ESC + b".(;PD9,9;AF;PD9,9;", 2), (b";IN;SP1;PD9,9;", 1), (b"IN SP1;PD9,9;", 1),
-                           (b"INSP4PD9,9;", 1), (b"IN\r\nSP1\r\nPD9,9", 1), (b"\r\nSP1;PD9,9;", 1), (b"PU;PD9,9;", 1),
+                           (b"INSP4PD9,9;", 1), (b"INPS9999,9999SP1;PD9,9;", 1), (b"INVS10;SP1;PD9,9;", 1), (b"IN\r\nSP1\r\nPD9,9", 1), (b"\r\nSP1;PD9,9;", 1), (b"PU;PD9,9;", 1),
                            (RESET + ESC + b"%0BPD9,9;PG;PD9,9;", 2), (ESC + b"%0Aa\f \r\n" + RESET, 1),
                            (leave + b"@PJL JOB\n@PJL enter language = pcl\r\na" + leave + b"b", 2),
                            (leave + b"@PJL SET DUPLEX=ON\r\n" + RESET + b"a", 1),
