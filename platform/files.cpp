@@ -258,13 +258,13 @@ Error disk_space(const std::string& path, DiskSpace& space) {
   return Error::none;
 }
 
-bool is_being_written(const std::string& path) {
+Writer writer_of(const std::string& path) {
   File file;
-  if (open_file(path, kRead, file) != Error::none) return false;
+  if (open_file(path, kRead, file) != Error::none) return Writer::none;
   // A writer that comes during the lease is announced by a signal: let it be a harmless one.
   fcntl(file.descriptor(), F_SETSIG, SIGURG);
-  return fcntl(file.descriptor(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN &&
-         !is_on_network(file);
+  if (fcntl(file.descriptor(), F_SETLEASE, F_RDLCK) == 0) return Writer::none;
+  return errno == EAGAIN && !is_on_network(file) ? Writer::there : Writer::unknown;
 }
 
 Error sync_folder(const std::string& path) {

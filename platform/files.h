@@ -60,9 +60,9 @@ void begin_sync(const File& file, int64_t position, int64_t size);
 // An advisory lock on the whole file, gone when it is closed; `busy` when another is in its way.
 enum class Lock { exclusive, shared };
 Error lock_file(const File& file, Lock kind = Lock::exclusive);
-// Whether a process has the file open for writing. False where the system doesn't tell: it does for
-// one's own files on local disks.
-bool is_being_written(const std::string& path);
+// Whether a process has the file open for writing: the system tells its owner, on local disks.
+enum class Writer { none, there, unknown };
+Writer writer_of(const std::string& path);
 // A hint for the system's read-ahead; nothing depends on it.
 void advise_sequential(const File& file);
 

@@ -5,10 +5,8 @@
 // anybody changes there. Where it can't, as on a network, the folder is read each time.
 #include "platform/folder_names.h"
 
-#include <linux/magic.h>
 #include <strings.h>
 #include <sys/inotify.h>
-#include <sys/statfs.h>
 
 #include <algorithm>
 #include <array>
@@ -35,14 +33,6 @@ std::string without_case(std::string_view name) {
   return lower;
 }
 
-bool tells_of_all_changes(const std::string& folder) {
-  struct statfs status;
-  if (statfs(folder.c_str(), &status) != 0) return false;
-  const auto kind = static_cast<uint32_t>(status.f_type);
-  return kind == EXT4_SUPER_MAGIC || kind == XFS_SUPER_MAGIC || kind == BTRFS_SUPER_MAGIC ||
-         kind == TMPFS_MAGIC || kind == OVERLAYFS_SUPER_MAGIC || kind == F2FS_SUPER_MAGIC;
-}
-
 // Of one large folder.
 class FolderNames {
  public:
@@ -52,7 +42,7 @@ class FolderNames {
     names_.clear();
     // Watched before it is read, so that nothing is missed.
     const bool is_known =
-        tells_of_all_changes(folder) && changes_.start(folder, info, kAppears | kVanishes) &&
+        FolderWatch::hears_all(folder) && changes_.start(folder, info, kAppears | kVanishes) &&
         list_folder(folder, [&](std::string_view name) { add(name); }) == Error::none;
     if (!is_known) changes_.stop();
   }

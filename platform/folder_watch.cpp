@@ -1,12 +1,23 @@
 // What anybody changes in one folder, as the system tells it.
 #include "platform/folder_watch.h"
 
+#include <linux/magic.h>
 #include <sys/inotify.h>
+#include <sys/statfs.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <utility>
 
 namespace rip::platform {
+
+bool FolderWatch::hears_all(const std::string& folder) {
+  struct statfs status;
+  if (statfs(folder.c_str(), &status) != 0) return false;
+  const auto kind = static_cast<uint32_t>(status.f_type);
+  return kind == EXT4_SUPER_MAGIC || kind == XFS_SUPER_MAGIC || kind == BTRFS_SUPER_MAGIC ||
+         kind == TMPFS_MAGIC || kind == OVERLAYFS_SUPER_MAGIC || kind == F2FS_SUPER_MAGIC;
+}
 
 bool FolderWatch::start(const std::string& folder, const FileInfo& info, uint32_t events) {
   stop();
@@ -42,27 +53,33 @@ bool FolderWatch::catch_up(const std::function<void(uint32_t, const std::string&
 
 void FilesBeingWritten::watch(const std::string& folder) {
   FileInfo info;
+  folder_ = folder;
   if (stat_path(folder, info) != Error::none) return;
   if (changes_.is_of(info)) return catch_up();
   files_.clear();
-  changes_.start(folder, info,
-                 IN_OPEN | IN_MODIFY | IN_CLOSE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO);
+  hears_all_ = FolderWatch::hears_all(folder);
+  changes_.start(
+      folder, info,
+      IN_CREATE | IN_OPEN | IN_MODIFY | IN_CLOSE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO);
 }
 
 void FilesBeingWritten::catch_up() {
   const bool knows_all = changes_.catch_up([&](uint32_t event, const std::string& file) {
-    if (event & (IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO)) {
+    if (event & (IN_DELETE | IN_MOVED_FROM)) {
       files_.erase(file);
-      return;
-    }
-    const auto [known, is_new] = files_.try_emplace(file, Use::open);
-    Use& use = known->second;
-    if (event & IN_MODIFY) {
+    } else if (event & (IN_CREATE | IN_MOVED_TO)) {
+      files_[file] = Use::fresh;
+    } else if (event & IN_CLOSE_WRITE) {
+      files_[file] = Use::closed;
+    } else if (event & IN_MODIFY) {
       // A closed one has only been given another date or length, or the writer is that of an older
       // file of its name.
+      Use& use = files_.try_emplace(file, Use::fresh).first->second;
       if (use != Use::closed) use = Use::written;
-    } else if (use != Use::written || (event & IN_CLOSE_WRITE)) {
-      use = event & IN_OPEN ? Use::open : Use::closed;
+    } else if (const auto known = files_.find(file); known != files_.end()) {
+      const bool is_opened = event & IN_OPEN;  // or closed by a reader
+      if (known->second == (is_opened ? Use::closed : Use::opened_again))
+        known->second = is_opened ? Use::opened_again : Use::closed;
     }
   });
   if (!knows_all) files_.clear();
@@ -70,8 +87,17 @@ void FilesBeingWritten::catch_up() {
 
 bool FilesBeingWritten::contains(const std::string& name) {
   catch_up();
-  const auto file = files_.find(name);
-  return file != files_.end() && file->second == Use::written;
+  const std::string path = folder_ + name;
+  const Writer writer = writer_of(path);
+  if (writer != Writer::unknown) return writer == Writer::there;
+  if (const auto known = files_.find(name); known != files_.end())
+    return known->second == Use::written;
+  // Its writer may have begun before the watch, or be lost in more events than the system keeps.
+  constexpr std::chrono::seconds kLongPause(60);
+  FileInfo info;
+  const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
+  return hears_all_ && stat_path(path, info) == Error::none &&
+         now < std::chrono::nanoseconds(info.changed) + kLongPause;
 }
 
 }  // namespace rip::platform

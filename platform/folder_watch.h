@@ -17,6 +17,8 @@ class FolderWatch {
   FolderWatch(const FolderWatch&) = delete;
   FolderWatch& operator=(const FolderWatch&) = delete;
 
+  // Whether the system tells of what anybody does on that disk, and not only of one's own machine.
+  static bool hears_all(const std::string& folder);
   // `events` are those of inotify.
   bool start(const std::string& folder, const FileInfo& info, uint32_t events);
   void stop();
@@ -30,20 +32,22 @@ class FolderWatch {
   int changes_ = -1;
 };
 
-// The files of one folder that programs have written to and not closed since, whoever they belong
-// to. Those that began to pause before the watch are not known.
+// The files of one folder that programs have open for writing, whoever they belong to.
 class FilesBeingWritten {
  public:
-  // As often as one looks at the folder: the system keeps only so many events.
+  // As often as one looks at the folder: the system keeps only so many events. `folder` ends in a
+  // separator.
   void watch(const std::string& folder);
   bool contains(const std::string& name);
 
  private:
-  enum class Use { open, written, closed };
+  enum class Use { fresh, written, closed, opened_again };
   void catch_up();
 
+  std::string folder_;
   FolderWatch changes_;
-  std::map<std::string, Use> files_;  // of which something has been heard
+  bool hears_all_ = false;
+  std::map<std::string, Use> files_;  // that have been written or moved since the watch began
 };
 
 }  // namespace rip::platform

@@ -42,7 +42,8 @@ void RemoveLeftovers() {
   // Plug-ins write under such names until a file is complete; so does another RIP that shares a
   // folder.
   constexpr Choice kUnfinished = [](const std::string& path) {
-    return (path.ends_with(".TMP") || path.ends_with(".TEM")) && !platform::is_being_written(path);
+    return (path.ends_with(".TMP") || path.ends_with(".TEM")) &&
+           platform::writer_of(path) != platform::Writer::there;
   };
   std::string note;
   static_cast<void>(platform::read_contents(DvFolder() + kUnfinishedPageNote, note));

@@ -77,10 +77,6 @@ bool may_be_read(const std::string& path) {
   return first_bytes(path).has_value();
 }
 
-bool can_be_had(const std::string& path) {
-  return may_be_read(path) && !platform::is_being_written(path);
-}
-
 bool spool_known_format(const std::string& path) {
   const std::string bytes = first_bytes(path).value_or("");
   return std::ranges::any_of(kFirstBytes, [&](auto known) { return bytes.starts_with(known); });

@@ -46,8 +46,6 @@ std::optional<FolderIdentity> identity_of(const std::string& folder);
 std::optional<std::vector<FileFacts>> files_in(const std::string& folder);
 
 bool may_be_read(const std::string& path);
-// The same, and nobody is known to be writing it.
-bool can_be_had(const std::string& path);
 // Whether its first bytes are those of a kind of job.
 bool spool_known_format(const std::string& path);
 bool have_same_contents(const std::string& a, const std::string& b);

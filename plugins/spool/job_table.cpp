@@ -86,7 +86,7 @@ void JobTable::configure(std::string folder, int32_t wait) {
 }
 
 bool JobTable::can_be_taken(const std::string& name) {
-  return can_be_had(folder_ + name) && !being_written_->contains(name);
+  return may_be_read(folder_ + name) && !being_written_->contains(name);
 }
 
 void JobTable::restart_wait(JobEntry& entry, const FileStamp& stamp) {

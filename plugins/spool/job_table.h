@@ -89,7 +89,6 @@ class JobTable {
 
   std::string folder_;
   int32_t wait_ = 0;
-  // Tells of other accounts' files, too.
   std::unique_ptr<platform::FilesBeingWritten> being_written_ =
       std::make_unique<platform::FilesBeingWritten>();
   bool has_seen_all_ = false;  // what it finds from then on has just come

@@ -1,5 +1,6 @@
 #include "platform/files.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
@@ -7,6 +8,8 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstdarg>
 #include <vector>
 
 #include "platform/contents.h"
@@ -19,6 +22,17 @@ extern "C" int fstatfs(int file, struct statfs* status) noexcept {
   const long result = syscall(SYS_fstatfs, file, status);
   if (pretend_network) status->f_type = NFS_SUPER_MAGIC;
   return int(result);
+}
+
+// Nor do they belong to this account when a test says so.
+static bool pretend_others = false;
+extern "C" int fcntl(int file, int command, ...) {
+  va_list rest;
+  va_start(rest, command);
+  void* argument = va_arg(rest, void*);
+  va_end(rest);
+  if (pretend_others && command == F_SETLEASE) return errno = EACCES, -1;
+  return int(syscall(SYS_fcntl, file, command, argument));
 }
 
 namespace rip::platform {
@@ -106,25 +120,26 @@ TEST(Files, AWriterIsNoticedButNotOnANetwork) {
   const std::string path = folder / "job";
   File writer;
   ASSERT_EQ(open_file(path, kWrite | kCreate, writer), Error::none);
-  EXPECT_TRUE(is_being_written(path));
+  EXPECT_EQ(writer_of(path), Writer::there);
   pretend_network = true;
-  EXPECT_FALSE(is_being_written(path));
+  EXPECT_EQ(writer_of(path), Writer::unknown);
   pretend_network = false;
   EXPECT_EQ(writer.close(), Error::none);
-  EXPECT_FALSE(is_being_written(path));
+  EXPECT_EQ(writer_of(path), Writer::none);
 }
 
 // The system tells of open files to their owner alone, and of what happens in a folder to all.
 TEST(Files, WritersThatPauseAreKnownByTheirFolder) {
   TestFolder folder;
   FilesBeingWritten files;
-  const std::string spool = folder / "spool";
+  const std::string spool = folder / "spool/";
   ASSERT_EQ(make_folder(spool), Error::none);
+  pretend_others = true;
   for (const char* round : {"the folder", "another one in its place"}) {
     SCOPED_TRACE(round);
     files.watch(spool);
     File writer, other;
-    ASSERT_EQ(open_file(spool + "/job", kWrite | kCreate, writer), Error::none);
+    ASSERT_EQ(open_file(spool + "job", kWrite | kCreate, writer), Error::none);
     EXPECT_FALSE(files.contains("job"));
     ASSERT_EQ(write_at(writer, 0, "half", 4), Error::none);
     files.watch(spool);
@@ -132,19 +147,25 @@ TEST(Files, WritersThatPauseAreKnownByTheirFolder) {
     EXPECT_FALSE(files.contains("other"));
     EXPECT_EQ(writer.close(), Error::none);
     EXPECT_FALSE(files.contains("job"));
-    ASSERT_EQ(set_times(spool + "/job", 0), Error::none);
-    ASSERT_EQ(truncate((spool + "/job").c_str(), 3), 0);
+    ASSERT_EQ(set_times(spool + "job", 0), Error::none);
+    ASSERT_EQ(truncate((spool + "job").c_str(), 3), 0);
     EXPECT_FALSE(files.contains("job"));
 
-    ASSERT_EQ(open_file(spool + "/job", kWrite, writer), Error::none);
+    ASSERT_EQ(open_file(spool + "job", kWrite, writer), Error::none);
     ASSERT_EQ(write_at(writer, 0, "more", 4), Error::none);
     EXPECT_TRUE(files.contains("job"));
     ASSERT_EQ(open_file(folder / "whole", kWrite | kCreate, other), Error::none);
-    ASSERT_EQ(replace_file(folder / "whole", spool + "/job"), Error::none);
+    ASSERT_EQ(replace_file(folder / "whole", spool + "job"), Error::none);
     EXPECT_FALSE(files.contains("job"));
     ASSERT_EQ(rename_path(spool, folder / round), Error::none);
     ASSERT_EQ(make_folder(spool), Error::none);
   }
+  folder.write("spool/older", "whoever wrote it may only be pausing");
+  files.watch(spool);
+  EXPECT_TRUE(files.contains("older"));
+  ASSERT_EQ(rename_path(spool + "older", spool + "moved"), Error::none);
+  EXPECT_FALSE(files.contains("moved"));
+  pretend_others = false;
 }
 
 TEST(Files, RenameRefusesATargetAndReplaceDoesNot) {
