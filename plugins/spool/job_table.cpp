@@ -24,16 +24,6 @@ std::string letters_and_digits(std::string name) {
   return name;
 }
 
-// What names have in common that differ in nothing but their numbers; empty without any.
-std::string without_numbers(const std::string& name) {
-  std::string common;
-  for (char c : name) {
-    const bool digit = c >= '0' && c <= '9';
-    if (!digit || !common.ends_with('#')) common += digit ? '#' : c;
-  }
-  return common == name ? std::string() : common;
-}
-
 // In the order of some list: of bytes, or as most languages sort, where only letters and digits
 // count.
 bool came_as_listed(std::span<JobEntry*> files) {
@@ -52,10 +42,11 @@ void put_in_order_of_numbers(std::span<JobEntry* const> files) {
   constexpr int64_t kOneMove = 1'000'000'000;  // nanoseconds between two files, at most
   std::map<std::string, std::vector<JobEntry*>> alike;
   for (JobEntry* file : files) {
-    if (std::string common = without_numbers(file->name); !common.empty())
-      alike[std::move(common)].push_back(file);
+    // Behind the number there may be a title or revision.
+    const size_t number = file->name.find_first_of("0123456789");
+    if (number != file->name.npos) alike[file->name.substr(0, number)].push_back(file);
   }
-  for (auto& [common, all] : alike) {
+  for (auto& [beginning, all] : alike) {
     std::ranges::sort(all, {}, &JobEntry::arrived);
     for (auto first = all.begin(), end = first; first != all.end(); first = end) {
       while (++end != all.end() && (*end)->arrived - end[-1]->arrived < kOneMove) {

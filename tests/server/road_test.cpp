@@ -127,6 +127,7 @@ TEST(Road, WhatOneMoveBringsInRunsAsItIsNumbered) {
        {std::pair(Names{"p1.ps", "p10.ps", "a", "p2.ps"}, "1. p1.ps; 1. p2.ps; 1. a; 1. p10.ps"),
         {{"p10.ps", "p1.ps", "p2.ps"}, "1. p1.ps; 1. p2.ps; 1. p10.ps"},
         {{"12-p1", "12-p10", "12-p2", "13-p1"}, "1. 12-p1; 1. 12-p2; 1. 12-p10; 1. 13-p1"},
+        {{"p1-new", "p10-a", "p2-b"}, "1. p1-new; 1. p2-b; 1. p10-a"},
         {{"p11", "p10", "p9"}, "1. p11; 1. p10; 1. p9"},
         {{"p10", "p9"}, "1. p10; 1. p9"}}) {
     Server server;
