@@ -12,6 +12,14 @@ namespace rip {
 
 namespace {
 
+bool has_ink(const dl_color_entry& color, PlateSet plates) {
+  for (int i = 0; i < color.listed; ++i) {
+    const int plate = color.colorants()[i] - kFirstPlateColorant;
+    if ((plates >> plate & 1) && color.levels()[i] > 0) return true;
+  }
+  return false;
+}
+
 class RepeatedShapes {
  public:
   RepeatedShapes(JoinedObjects& joined, const JoinedInks& inks)
@@ -50,6 +58,7 @@ bool RepeatedShapes::is_covered(uint32_t lower, uint32_t upper, int plate) {
   pixel_box common;
   for (uint32_t at = lower + 1; at < upper; ++at) {
     const dl_object& object = *objects_[at].object;
+    if (dl_color_is_none(object.color)) continue;  // it has gone up itself
     const bool painted =
         !dl_object_is_captured(object) || (plates_of_color(*object.color) >> plate & 1);
     if (painted && intersect(objects_[at].bounds, objects_[lower].bounds, common)) return true;
@@ -59,15 +68,16 @@ bool RepeatedShapes::is_covered(uint32_t lower, uint32_t upper, int plate) {
 
 bool RepeatedShapes::raise(uint32_t lower, uint32_t upper) {
   dl_object &below = *objects_[lower].object, &above = *objects_[upper].object;
-  const bool under_black = inks_.is_solid_black(*above.color);
+  // Black overprints a colour, and white makes room for it.
+  const PlateSet others = plates_of_color(*below.color) & ~plates_of_color(*above.color);
+  const bool stays = inks_.is_solid_black(*above.color) && has_ink(*below.color, others);
   for (PlateSet left = plates_of_color(*below.color); left; left &= left - 1) {
     const int plate = std::countr_zero(left);
     const int32_t colorant = kFirstPlateColorant + plate;
     if (!(plates_of_color(*above.color) >> plate & 1)) {
+      if (stays || is_covered(lower, upper, plate)) continue;
       int place = 0;
       while (below.color->colorants()[place] != colorant) ++place;
-      const bool is_overprinted = under_black && below.color->levels()[place] > 0;
-      if (is_overprinted || is_covered(lower, upper, plate)) continue;
       dl_color_cursor ink;
       if (!dl_color_make(1, &colorant, &below.color->levels()[place], ink, 0)) return false;
       const bool merged = dl_color_merge_override(above.color, ink.entry) &&
