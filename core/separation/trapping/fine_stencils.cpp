@@ -228,6 +228,7 @@ class SpeckTraps {
                              [](uint32_t specks, uint32_t edge) { return specks & ~edge; });
       for (uint32_t pixels : row) inside |= pixels;
     }
+    run_.painter.select(stencil_);
     run_.painter.set_colour(colour_.tints, SpreadColor::kReplaces);
     return inside == 0 || paint(trap_);
   }
