@@ -172,7 +172,9 @@ class Listings(Printing):
                 (b"5N", "iso8859-9", b"5T", "cp1254"), (b"9E", "cp1250", b"19U", "cp1252"),
                 (b"2N", "iso8859-2", b"9E", "cp1250"), (b"17U", "cp852", b"9E", "cp1250"),
                 (b"10N", "iso8859-5", b"9R", "cp1251"), (b"3R", "cp866", b"9R", "cp1251"),
-                (b"12N", "iso8859-7", b"9G", "cp1253"), (b"19L", "cp1257", b"9E", "cp1250")]:
+                (b"12N", "iso8859-7", b"9G", "cp1253"), (b"19L", "cp1257", b"9E", "cp1250"),
+                (b"4N", "iso8859-4", b"19L", "cp1257"), (b"6N", "iso8859-10", b"0N", "latin1"),
+                (b"9T", "cp857", b"5T", "cp1254"), (b"26U", "cp775", b"19L", "cp1257")]:
             with self.subTest(symbol_set):
                 text = "".join(sorted(characters(codec) & characters(known_codec)))
                 self.assertGreater(len(text), 120)
