@@ -70,12 +70,12 @@ bool RepeatedShapes::raise(uint32_t lower, uint32_t upper) {
   dl_object &below = *objects_[lower].object, &above = *objects_[upper].object;
   // Black overprints a colour, and white makes room for it.
   const PlateSet others = plates_of_color(*below.color) & ~plates_of_color(*above.color);
-  const bool stays = inks_.is_solid_black(*above.color) && has_ink(*below.color, others);
+  if (inks_.is_solid_black(*above.color) && has_ink(*below.color, others)) return true;
   for (PlateSet left = plates_of_color(*below.color); left; left &= left - 1) {
     const int plate = std::countr_zero(left);
     const int32_t colorant = kFirstPlateColorant + plate;
     if (!(plates_of_color(*above.color) >> plate & 1)) {
-      if (stays || is_covered(lower, upper, plate)) continue;
+      if (is_covered(lower, upper, plate)) continue;
       int place = 0;
       while (below.color->colorants()[place] != colorant) ++place;
       dl_color_cursor ink;
