@@ -192,6 +192,11 @@ class Listings(Printing):
                          [{0}, {8, 9, 16}, set(range(85)), set(range(5))])
         self.assertEqual(third, {0: {0}})
 
+    def test_escp_forms_that_are_longer_than_the_paper_begin_at_its_top(self):
+        form = b"a form of twelve inches" + b"\r\n" * 72
+        first, *others = self.pages(ESC + b"@" + ESC + b"C\x48" + 4 * form, "--dpi 60")
+        self.assertEqual(others, 3 * [first])
+
     def test_a_long_one_takes_no_more_memory_than_a_short_one(self):
         def used(pages):
             self.pages(b"<< /EndPage { exch pop vmstatus pop = pop 2 ne } >> setpagedevice "
