@@ -2,6 +2,7 @@
 #include "core/separation/recombination/repeated_shapes.h"
 
 #include <bit>
+#include <optional>
 #include <unordered_map>
 
 #include "core/colour/plate_mixture.h"
@@ -12,12 +13,24 @@ namespace rip {
 
 namespace {
 
-bool has_ink(const dl_color_entry& color, PlateSet plates) {
+// Nothing where the colour has none of that plate.
+std::optional<uint16_t> level_of(const dl_color_entry& color, int plate) {
   for (int i = 0; i < color.listed; ++i) {
-    const int plate = color.colorants()[i] - kFirstPlateColorant;
-    if ((plates >> plate & 1) && color.levels()[i] > 0) return true;
+    if (color.colorants()[i] == kFirstPlateColorant + plate) return color.levels()[i];
+  }
+  return {};
+}
+
+template <typename Test>
+bool any_plate(PlateSet plates, Test&& test) {
+  for (; plates; plates &= plates - 1) {
+    if (test(std::countr_zero(plates))) return true;
   }
   return false;
+}
+
+bool has_ink(const dl_color_entry& color, PlateSet plates) {
+  return any_plate(plates, [&](int plate) { return level_of(color, plate).value_or(0) > 0; });
 }
 
 class RepeatedShapes {
@@ -33,6 +46,7 @@ class RepeatedShapes {
     return {*objects_[at].object, objects_[at].bounds, joined_.description_of(objects_[at])};
   }
   bool is_covered(uint32_t lower, uint32_t upper, int plate);
+  bool belong_together(uint32_t lower, uint32_t upper);
   bool raise(uint32_t lower, uint32_t upper);
 
   const JoinedObjects& joined_;
@@ -66,20 +80,33 @@ bool RepeatedShapes::is_covered(uint32_t lower, uint32_t upper, int plate) {
   return false;
 }
 
+// Not what overprints a colour of its own shape: that has only made room for the later ink, or lies
+// under black. Nor what is the same on their common plates, if it can't go up as a whole.
+bool RepeatedShapes::belong_together(uint32_t lower, uint32_t upper) {
+  const dl_color_entry &below = *objects_[lower].object->color,
+                       &above = *objects_[upper].object->color;
+  const PlateSet own = plates_of_color(above), common = plates_of_color(below) & own,
+                 others = plates_of_color(below) & ~own;
+  if (has_ink(below, others) && has_ink(above, own) &&
+      (!has_ink(below, common) || inks_.is_solid_black(above))) {
+    return false;
+  }
+  return any_plate(common,
+                   [&](int plate) { return level_of(below, plate) != level_of(above, plate); }) ||
+         !any_plate(others, [&](int plate) { return is_covered(lower, upper, plate); });
+}
+
 bool RepeatedShapes::raise(uint32_t lower, uint32_t upper) {
+  if (!belong_together(lower, upper)) return true;
   dl_object &below = *objects_[lower].object, &above = *objects_[upper].object;
-  // Black overprints a colour, and white makes room for it.
-  const PlateSet others = plates_of_color(*below.color) & ~plates_of_color(*above.color);
-  if (inks_.is_solid_black(*above.color) && has_ink(*below.color, others)) return true;
   for (PlateSet left = plates_of_color(*below.color); left; left &= left - 1) {
     const int plate = std::countr_zero(left);
     const int32_t colorant = kFirstPlateColorant + plate;
-    if (!(plates_of_color(*above.color) >> plate & 1)) {
+    if (!level_of(*above.color, plate)) {
       if (is_covered(lower, upper, plate)) continue;
-      int place = 0;
-      while (below.color->colorants()[place] != colorant) ++place;
+      const uint16_t level = *level_of(*below.color, plate);
       dl_color_cursor ink;
-      if (!dl_color_make(1, &colorant, &below.color->levels()[place], ink, 0)) return false;
+      if (!dl_color_make(1, &colorant, &level, ink, 0)) return false;
       const bool merged = dl_color_merge_override(above.color, ink.entry) &&
                           joined_.take_screen(above, below.state->screen, plate);
       dl_color_release(ink);
