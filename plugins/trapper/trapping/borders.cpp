@@ -460,7 +460,8 @@ class VeBorderWalk {
           runs_.push_back(run);
         }
       }
-      std::erase_if(runs_, [&](Steps::Run run) { return is_speck(first.spreader, run); });
+      if (relation(first.spreader, first.receiver).line_width / 2 >= kWideTrap)
+        std::erase_if(runs_, [&](Steps::Run run) { return is_speck(first.spreader, run); });
       if (!runs_.empty()) add(first);
     }
     notes_.clear();
@@ -470,7 +471,10 @@ class VeBorderWalk {
     if (steps_.length_of(run) >= veSpeck() * ve().scale) return false;
     const GPS_point middle = steps_.middle_of(run), p = pixels_.place_of(middle);
     const auto shows = [&](GPS_point way) {
-      return pixels_.has(pixels_.at(p + way * ve().scale), spreader);
+      for (Sight sight = pixels_.at(p + way * ve().scale); sight; sight = pixels_.below(sight)) {
+        if (veAreNextTo(prim_of(pixels_.top(sight)), prim_of(spreader))) return true;
+      }
+      return false;
     };
     const auto reaches = [&](GPS_point way) {
       return veGrid(viewport_).area_of(prim_of(spreader)).contains(middle + way);

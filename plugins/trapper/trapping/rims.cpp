@@ -87,6 +87,16 @@ bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport) {
   return known->second;
 }
 
+bool veAreNextTo(const VePrim& one, const VePrim& other) {
+  constexpr float kStep = 0.1f;
+  if (vePrimIsIndeterminate(one) || vePrimIsIndeterminate(other)) return false;
+  const RipColour a = RipColour::of(one), b = RipColour::of(other);
+  for (int32_t i = 0; i < separation_count(); i++) {
+    if (std::abs(a.value(i).value_or(0) - b.value(i).value_or(0)) > kStep) return false;
+  }
+  return true;
+}
+
 bool veIsContour(VePrim& prim, VeVp& viewport) {
   const auto [known, is_new] = viewport.contours.try_emplace(&prim);
   if (is_new)

@@ -3,6 +3,9 @@
 // Likewise the cracks between the parts of a contour.
 #pragma once
 
+#include <cmath>
+#include <numbers>
+
 #include "plugins/trapper/primitives/rip_queries.h"
 
 namespace rip::plugin::trapper {
@@ -31,26 +34,33 @@ inline double veCrack() {
 }
 
 // What a shape shows within this distance, where it goes on below others, is a speck, such as the
-// tip of a star beyond the line that covers it. A trap would be all that one sees.
+// tip of a star beyond the line that covers it. A wide trap would be all that one sees.
 inline double veSpeck() {
   return 2 * rip_pixel();
 }
+constexpr double kWideTrap = 2.4;  // 0.2 mm
 
-// Whether it is such a speck, and none of many as in a net: `shows(way)` and `reaches(way)` tell of
-// the shape at that place beside it, the latter also where others cover it.
+// Whether their colours are as near as two steps of a blend, whose copies cover each other.
+bool veAreNextTo(const VePrim& one, const VePrim& other);
+
+// Whether it is such a speck, and none of many as in a net: `shows(way)` tells of the shape, or of
+// one that is next to it in a blend, at that place beside it, and `reaches(way)` of the shape, also
+// where others cover it.
 template <typename Shows, typename Reaches>
 bool veIsLoneSpeck(Shows shows, Reaches reaches) {
-  constexpr GPS_point kAllRound[] = {{1, 0},  {0.92, 0.38},   {0.71, 0.71},   {0.38, 0.92},
-                                     {0, 1},  {-0.38, 0.92},  {-0.71, 0.71},  {-0.92, 0.38},
-                                     {-1, 0}, {-0.92, -0.38}, {-0.71, -0.71}, {-0.38, -0.92},
-                                     {0, -1}, {0.38, -0.92},  {0.71, -0.71},  {0.92, -0.38}};
-  constexpr double kLone = 4;
-  for (double far = 1; far <= kLone; far += 0.5) {
-    for (const GPS_point way : kAllRound) {
-      if (shows(way * (far * veSpeck()))) return false;
+  constexpr int kLone = 8;  // pixels, of which none is left out
+  bool goes_on = false;
+  for (int pixels = 2; pixels <= kLone; pixels++) {
+    const int places = 7 * pixels;
+    for (int i = 0; i < places; i++) {
+      const double angle = 2 * std::numbers::pi * i / places;
+      const GPS_point way = GPS_point{std::cos(angle), std::sin(angle)} * (pixels * rip_pixel());
+      if (shows(way)) return false;
+      goes_on = goes_on || (pixels == 2 && reaches(way));
     }
+    if (!goes_on) return false;
   }
-  return std::ranges::any_of(kAllRound, [&](GPS_point way) { return reaches(way * veSpeck()); });
+  return true;
 }
 
 }  // namespace rip::plugin::trapper

@@ -208,12 +208,17 @@ PathRef without_specks(const PathRef& edge, VePrim& spreader, VeVp& viewport) {
       const auto reaches = [&](GPS_point way) {
         return grid.area_of(spreader).contains(box.centre() + way);
       };
+      Vec<VePrim*> kin = near;
+      std::erase_if(kin, [&](VePrim* prim) { return !veAreNextTo(*prim, spreader); });
       const auto shows = [&](GPS_point way) {
-        return reaches(way) && std::ranges::none_of(near, [&](VePrim* other) {
-                 return veIsAbove(*other, spreader, viewport) &&
-                        PrimColorShouldObstruct(*other, spreader, spreader) &&
-                        grid.area_of(*other).contains(box.centre() + way);
-               });
+        const GPS_point p = box.centre() + way;
+        return std::ranges::any_of(kin, [&](VePrim* prim) {
+          return grid.area_of(*prim).contains(p) && std::ranges::none_of(near, [&](VePrim* other) {
+                   return veIsAbove(*other, *prim, viewport) &&
+                          PrimColorShouldObstruct(*other, *prim, *prim) &&
+                          grid.area_of(*other).contains(p);
+                 });
+        });
       };
       if (veIsLoneSpeck(shows, reaches)) return;
     }
@@ -241,8 +246,8 @@ PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewpo
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};
   const auto make = [&] {
     const GPS_box window = viewport.box.grown(line_width);
-    const PathRef edge = without_specks(visible_edge(info.lower(), info.upper(), window, viewport),
-                                        info.spreader, viewport);
+    PathRef edge = visible_edge(info.lower(), info.upper(), window, viewport);
+    if (line_width / 2 >= kWideTrap) edge = without_specks(edge, info.spreader, viewport);
     return VeOutline{info.reason == SpreadReason::into_rich_black
                          ? edge_of_rich_black(info, edge, line_width / 2, viewport)
                          : edge_beside_black(info, edge, GetSpreadAmount(info), viewport)};
