@@ -90,14 +90,17 @@ bool FilesBeingWritten::contains(const std::string& name) {
   const std::string path = folder_ + name;
   const Writer writer = writer_of(path);
   if (writer != Writer::unknown) return writer == Writer::there;
-  if (const auto known = files_.find(name); known != files_.end())
-    return known->second == Use::written;
-  // Its writer may have begun before the watch, or be lost in more events than the system keeps.
-  constexpr std::chrono::seconds kLongPause(60);
   FileInfo info;
-  const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
-  return hears_all_ && stat_path(path, info) == Error::none &&
-         now < std::chrono::nanoseconds(info.changed) + kLongPause;
+  if (stat_path(path, info) != Error::none) return false;
+  const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch(),
+                                 rest = now - std::chrono::nanoseconds(info.modified);
+  // A new date looks like the work of a writer, who then never closes the file.
+  constexpr std::chrono::minutes kLongestPause(30);
+  if (const auto known = files_.find(name); known != files_.end())
+    return known->second == Use::written && rest < kLongestPause;
+  // Its writer may have begun before the watch, or be lost in more events than the system keeps.
+  constexpr std::chrono::seconds kLongPause(20);
+  return hears_all_ && rest < kLongPause;
 }
 
 }  // namespace rip::platform

@@ -36,31 +36,57 @@ bool came_as_listed(std::span<JobEntry*> files) {
   return std::ranges::is_sorted(listed, {}, &std::pair<std::string, int64_t>::second);
 }
 
+// What names have in common that differ in nothing but their numbers; empty without any.
+std::string without_numbers(const std::string& name) {
+  std::string common;
+  for (char c : name) {
+    const bool digit = c >= '0' && c <= '9';
+    if (!digit || !common.ends_with('#')) common += digit ? '#' : c;
+  }
+  return common == name ? std::string() : common;
+}
+
+// What stands before the first number, and a mark for that; behind it there may be a title or a
+// revision. Empty where a letter follows, as in a name that is a code.
+std::string before_number(const std::string& name) {
+  const size_t number = name.find_first_of("0123456789");
+  if (number == name.npos) return {};
+  const size_t end = name.find_first_not_of("0123456789", number);
+  if (end != name.npos && std::isalpha(static_cast<unsigned char>(name[end]))) return {};
+  return name.substr(0, number) + '#';
+}
+
 // Shells list page10 before page2, and so one `mv` brings them in. They change their places in the
 // queue, which all others keep. What came in any other order was meant to, and of two nobody knows.
-void put_in_order_of_numbers(std::span<JobEntry* const> files) {
+// Returns the files that have kept their places.
+std::vector<JobEntry*> put_in_order_of_numbers(std::span<JobEntry* const> files,
+                                               std::string (*kind_of)(const std::string& name)) {
   constexpr int64_t kOneMove = 1'000'000'000;  // nanoseconds between two files, at most
+  std::vector<JobEntry*> others;
   std::map<std::string, std::vector<JobEntry*>> alike;
   for (JobEntry* file : files) {
-    // Behind the number there may be a title or revision.
-    const size_t number = file->name.find_first_of("0123456789");
-    if (number != file->name.npos) alike[file->name.substr(0, number)].push_back(file);
+    std::string kind = kind_of(file->name);
+    (kind.empty() ? others : alike[std::move(kind)]).push_back(file);
   }
-  for (auto& [beginning, all] : alike) {
+  for (auto& [kind, all] : alike) {
     std::ranges::sort(all, {}, &JobEntry::arrived);
     for (auto first = all.begin(), end = first; first != all.end(); first = end) {
       while (++end != all.end() && (*end)->arrived - end[-1]->arrived < kOneMove) {
       }
-      const std::span<JobEntry*> moved(first, end);
+      std::vector<JobEntry*> moved(first, end);
       std::vector<int64_t> times;
       for (const JobEntry* file : moved) times.push_back(file->arrived);
-      if (moved.size() < 3 || !came_as_listed(moved)) continue;
+      if (moved.size() < 3 || !came_as_listed(moved)) {
+        others.insert(others.end(), moved.begin(), moved.end());
+        continue;
+      }
       std::ranges::sort(moved, [](const JobEntry* a, const JobEntry* b) {
         return strverscmp(a->name.c_str(), b->name.c_str()) < 0;
       });
       for (size_t i = 0; i < moved.size(); ++i) moved[i]->came = times[i];
     }
   }
+  return others;
 }
 
 }  // namespace
@@ -151,7 +177,8 @@ bool JobTable::update(std::vector<FileFacts> files) {
     for (auto& [name, entry] : entries_) {
       if (!entry.has_run() && entry.state != State::running) new_files.push_back(&entry);
     }
-    put_in_order_of_numbers(new_files);
+    const std::vector<JobEntry*> others = put_in_order_of_numbers(new_files, before_number);
+    put_in_order_of_numbers(others, without_numbers);
   }
   std::ranges::sort(found, comes_before);
   const size_t places = kMostEntries - std::min(places_taken, kMostEntries);
