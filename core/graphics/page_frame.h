@@ -23,7 +23,7 @@ struct page_frame_record {
   bool painted = false;       // its paper is such a fill, and no ink has been named since
   bool unmarked = false;      // nothing has been painted on that yet
   bool marks_on_ink = false;  // the first mark on it is painted as on a negative
-  bool spots_on_ink = false;  // the first that was named on it is
+  bool spots_on_ink = false;  // so is the first in an ink that was named
   bool negative = false;      // the transfer functions have turned its paper into ink
 };
 inline page_frame_record page_frame;

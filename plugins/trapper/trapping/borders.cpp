@@ -470,8 +470,11 @@ class VeBorderWalk {
   bool is_speck(Number spreader, Steps::Run run) const {
     if (steps_.length_of(run) >= veSpeck() * ve().scale) return false;
     const GPS_point middle = steps_.middle_of(run), p = pixels_.place_of(middle);
+    Sight last = 0;  // most places show the same
     const auto shows = [&](GPS_point way) {
-      for (Sight sight = pixels_.at(p + way * ve().scale); sight; sight = pixels_.below(sight)) {
+      const Sight seen = pixels_.at(p + way * ve().scale);
+      if (std::exchange(last, seen) == seen) return false;
+      for (Sight sight = seen; sight; sight = pixels_.below(sight)) {
         if (veAreNextTo(prim_of(pixels_.top(sight)), prim_of(spreader))) return true;
       }
       return false;

@@ -2,6 +2,8 @@
 // on a large shape costs no more than on a small one.
 #include "plugins/trapper/trapping/spread_path.h"
 
+#include <ranges>
+
 #include "plugins/trapper/graphics/graph/graph.h"
 #include "plugins/trapper/graphics/path_cut.h"
 #include "plugins/trapper/primitives/bounds.h"
@@ -200,31 +202,32 @@ PathRef edge_beside_black(const VeSpreadInfo& info, PathRef edge, double reach, 
 PathRef without_specks(const PathRef& edge, VePrim& spreader, VeVp& viewport) {
   VePageGrid& grid = veGrid(viewport);
   PathRef rest = GPS_new_path();
+  bool has_all = true;
   veForEachChain(edge, [&](const PathRef& chain) {
     const GPS_box box = chain->box();
     if (std::max(box.width(), box.height()) < veSpeck()) {
       constexpr double kFarthest = 5;
       const Vec<VePrim*> near = grid.near(chain, kFarthest * veSpeck());
-      const auto reaches = [&](GPS_point way) {
-        return grid.area_of(spreader).contains(box.centre() + way);
+      const auto has = [&](VePrim& prim, GPS_point way) {
+        return grid.area_of(prim).contains(box.centre() + way);
       };
-      Vec<VePrim*> kin = near;
-      std::erase_if(kin, [&](VePrim* prim) { return !veAreNextTo(*prim, spreader); });
+      const auto reaches = [&](GPS_point way) { return has(spreader, way); };
       const auto shows = [&](GPS_point way) {
-        const GPS_point p = box.centre() + way;
-        return std::ranges::any_of(kin, [&](VePrim* prim) {
-          return grid.area_of(*prim).contains(p) && std::ranges::none_of(near, [&](VePrim* other) {
-                   return veIsAbove(*other, *prim, viewport) &&
-                          PrimColorShouldObstruct(*other, *prim, *prim) &&
-                          grid.area_of(*other).contains(p);
-                 });
-        });
+        for (VePrim* prim : near | std::views::reverse) {
+          if (!has(*prim, way)) continue;
+          if (veAreNextTo(*prim, spreader)) return true;
+          if (PrimColorShouldObstruct(*prim, spreader, spreader)) return false;
+        }
+        return false;
       };
-      if (veIsLoneSpeck(shows, reaches)) return;
+      if (veIsLoneSpeck(shows, reaches)) {
+        has_all = false;
+        return;
+      }
     }
     rest.make_private().append(*chain);
   });
-  return rest;
+  return has_all ? edge : rest;
 }
 
 }  // namespace
