@@ -25,6 +25,7 @@ struct VeVp {
   std::optional<VeBorders*> borders = {};                        // see veBorders
   Map<std::pair<const VePrim*, const VePrim*>, bool> rims = {};  // see veHasRim
   Map<const VePrim*, bool> contours = {};                        // see veIsContour
+  Map<const VePrim*, VePrim*> thickened = {};                    // see veThickened
 
   GPS_matrix to_layout() const;
 };

@@ -55,10 +55,11 @@ bool may_have_rim(const VePrim& below, const VePrim& above) {
   return vePrimIsIndeterminate(below) || vePrimIsIndeterminate(above) || !are_close(lower, upper);
 }
 
-// With those shapes inside, above or below it, on whose outlines it lies. It has two sides, of
-// which the inner one is shorter; one button outlined together with a hatching makes that no
-// contour.
-bool is_contour(VePrim& stroke, VeVp& viewport) {
+// Of those shapes inside, above or below it, on whose outlines it lies: the last one that it takes
+// to make the stroke their contour, or null. It has two sides, of which the inner one is shorter;
+// one button outlined together with a hatching makes that no contour.
+template <typename Counts>
+VePrim* shape_inside(VePrim& stroke, size_t most_lines, VeVp& viewport, Counts counts) {
   constexpr double kMost = 0.8, kWhole = 0.3;
   const VeArea& area = veGrid(viewport).area_of(stroke);
   size_t lines = area.outline().lines.size();
@@ -66,17 +67,19 @@ bool is_contour(VePrim& stroke, VeVp& viewport) {
   for (const VeLine& line : area.outline().lines) missing += kWhole * length(line.to - line.from);
   for (VePrim* shape : veGrid(viewport).near(stroke)) {
     const GPS_box box = veClipCPrim(*shape);
-    if (shape == &stroke || shape->has_object_width() || !veClipCPrim(stroke).contains(box))
+    if (shape == &stroke || shape->has_object_width() || !veClipCPrim(stroke).contains(box) ||
+        !counts(*shape)) {
       continue;
+    }
     const PathRef path = veGetClippedPrimPath({shape}, viewport).path;
     lines += path->segments().size();
-    if (lines > kMostLines) return false;
+    if (lines > most_lines) return nullptr;
     VeEdge outline(path);
     const double along = length_within(outline, area, rip_pixel() / 2);
     if (along > kMost * veLength(path)) missing -= along;
-    if (missing < 0) return true;
+    if (missing < 0) return shape;
   }
-  return false;
+  return nullptr;
 }
 
 }  // namespace
@@ -99,8 +102,22 @@ bool veAreNextTo(const VePrim& one, const VePrim& other) {
 
 bool veIsContour(VePrim& prim, VeVp& viewport) {
   const auto [known, is_new] = viewport.contours.try_emplace(&prim);
-  if (is_new)
-    known->second = veMayHaveRims() && prim.has_object_width() && is_contour(prim, viewport);
+  if (is_new) {
+    known->second = veMayHaveRims() && prim.has_object_width() &&
+                    shape_inside(prim, kMostLines, viewport, [](VePrim&) { return true; });
+  }
+  return known->second;
+}
+
+VePrim* veThickened(VePrim& stroke, VeVp& viewport) {
+  constexpr size_t kLongText = 200'000;
+  const auto [known, is_new] = viewport.thickened.try_emplace(&stroke);
+  if (is_new && !vePrimIsIndeterminate(stroke)) {
+    const RipColour colour = RipColour::of(stroke);
+    known->second = shape_inside(stroke, kLongText, viewport, [&](VePrim& shape) {
+      return !vePrimIsIndeterminate(shape) && RipColour::of(shape).has_same_tints(colour);
+    });
+  }
   return known->second;
 }
 

@@ -28,6 +28,10 @@ bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport);
 // has no trap: that would be all that one sees. Hatching and other fine gaps have theirs.
 bool veIsContour(VePrim& prim, VeVp& viewport);
 
+// One of the shapes that a stroke in their own colour makes thicker, as programs do for a bold face
+// or round corners. Null for a stroke that is a line by itself.
+VePrim* veThickened(VePrim& stroke, VeVp& viewport);
+
 // Of such cracks. Outlines are rounded to a pixel, and it is 1/40 mm more.
 inline double veCrack() {
   return rip_pixel() + 0.3;

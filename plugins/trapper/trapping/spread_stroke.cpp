@@ -5,6 +5,7 @@
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/prim_path.h"
+#include "plugins/trapper/trapping/rims.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -12,6 +13,13 @@ namespace {
 bool is_small_text(const VePrim& prim) {
   const VePathTextZone* text = vePrimText(prim);
   return text && text->size > 0 && text->size < ve().params.small_text_threshold;
+}
+
+// HUGE_VAL where that is no limit.
+double most_on_line(const VePrim& prim) {
+  const double most = double(prim.stroke_width) * ve().params.trap_width_ratio_limit;
+  return prim.has_object_width() && most < VeGetCurDefaultSpreadWidth(kNormalWidth) ? most
+                                                                                    : HUGE_VAL;
 }
 
 void set_up_stroke(const PathRef& edge, double line_width) {
@@ -26,17 +34,17 @@ void set_up_stroke(const PathRef& edge, double line_width) {
 }  // namespace
 
 double GetSpreadAmount(const VeSpreadInfo& info) {
-  const double normal = VeGetCurDefaultSpreadWidth(kNormalWidth);
-  for (const VePrim* prim : {&info.receiver, &info.spreader}) {
-    const double most = double(prim->stroke_width) * ve().params.trap_width_ratio_limit;
-    if (prim->has_object_width() && most < normal) return most;
+  bool has_small_text = false;
+  for (VePrim* prim : {&info.receiver, &info.spreader}) {
+    const double most = most_on_line(*prim);
+    VePrim* thickened = most < HUGE_VAL ? veThickened(*prim, *ve().current_vp) : nullptr;
+    if (most < HUGE_VAL && !thickened) return most;
+    has_small_text = has_small_text || is_small_text(thickened ? *thickened : *prim);
   }
-  if (is_small_text(info.receiver) || is_small_text(info.spreader)) {
-    return VeGetCurDefaultSpreadWidth(kSmallTextWidth);
-  }
+  if (has_small_text) return VeGetCurDefaultSpreadWidth(kSmallTextWidth);
   if (info.receiver_colour.is_black()) return VeGetCurDefaultSpreadWidth(kBlackWidth);
   if (vePrimIsIndeterminate(info.receiver)) return VeGetCurDefaultSpreadWidth(kImageWidth);
-  return normal;
+  return VeGetCurDefaultSpreadWidth(kNormalWidth);
 }
 
 void veStrokeClippedSpreadPath(const PathRef& edge, const SpreadColor& colour, double line_width) {
