@@ -82,6 +82,18 @@ VePrim* shape_inside(VePrim& stroke, size_t most_lines, VeVp& viewport, Counts c
   return nullptr;
 }
 
+// By one thing in another colour, as lettering that is painted once more without its contour.
+bool is_covered(VePrim& prim, VeVp& viewport) {
+  const GPS_box box = veClipCPrim(prim);
+  const RipColour colour = RipColour::of(prim);
+  return std::ranges::any_of(veGrid(viewport).near(prim), [&](VePrim* other) {
+    const RipColour its_colour = RipColour::of(*other);
+    return veIsAbove(*other, prim, viewport) && !other->has_object_width() &&
+           !its_colour.overprints() && !its_colour.has_same_tints(colour) &&
+           veClipCPrim(*other).grown(rip_pixel()).contains(box);
+  });
+}
+
 }  // namespace
 
 bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport) {
@@ -114,9 +126,10 @@ VePrim* veThickened(VePrim& stroke, VeVp& viewport) {
   const auto [known, is_new] = viewport.thickened.try_emplace(&stroke);
   if (is_new && !vePrimIsIndeterminate(stroke)) {
     const RipColour colour = RipColour::of(stroke);
-    known->second = shape_inside(stroke, kLongText, viewport, [&](VePrim& shape) {
-      return !vePrimIsIndeterminate(shape) && RipColour::of(shape).has_same_tints(colour);
+    VePrim* shape = shape_inside(stroke, kLongText, viewport, [&](VePrim& each) {
+      return !vePrimIsIndeterminate(each) && RipColour::of(each).has_same_tints(colour);
     });
+    if (shape && !is_covered(*shape, viewport)) known->second = shape;
   }
   return known->second;
 }
