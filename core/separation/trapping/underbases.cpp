@@ -127,6 +127,9 @@ class Underbases {
       touched_.push_back(alike ? touched_.back() : inks_touched(first, inks_));
       before = &object;
     }
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (!inks_[i].process) forget_covered(i);
+    }
     uses_.resize(inks_.size());
     bases_on_.resize(objects_.size());
     // The plates of transparent inks have been kept apart from the others.
@@ -147,6 +150,18 @@ class Underbases {
   }
 
  private:
+  // A plate may clear the ground of each thing, and lay its ink solid over all of them in the end.
+  void forget_covered(size_t ink) {
+    for (size_t above = objects_.size(); above-- > 0;) {
+      if (!has_ink(touched_[above], ink) || !is_solid(objects_[above], ink)) continue;
+      if ((patience_ -= std::ssize(objects_)) < 0) return;
+      for (size_t at = 0; at < above; ++at) {
+        if (has_ink(touched_[at], ink) && covers(objects_[above], objects_[at].box))
+          touched_[at] &= ~(InkSet{1} << ink);
+      }
+    }
+  }
+
   void leave_out(InkSet inks) {
     for (size_t at = 0; inks && at < objects_.size(); ++at) {
       const bool is_layer = touched_[at] && (!(touched_[at] & ~inks) || is_layer_of(at, inks));
