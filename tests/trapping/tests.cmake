@@ -1,5 +1,5 @@
 foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread choke center normal
-             recombined knockouts shadows_on_grounds pictures_on_pictures underbases underbases_of_one_shape separate_layers spot_boxes relief_varnish imposed side_by_side signs_beside_roads small_text specks specks_and_rich_black specks_on_artwork specks_beside_solid_areas
+             recombined knockouts shadows_on_grounds pictures_on_pictures underbases underbases_of_one_shape separate_layers varnish_by_panels spot_boxes relief_varnish imposed side_by_side signs_beside_roads small_text specks specks_and_rich_black specks_on_artwork specks_beside_solid_areas
              line_art line_art_beside_silver scribbles scribbles_beside_pictures lines_on_pictures hatching_on_pictures opaque_inks lettering_on_hatching roads_on_pictures touching_cells_on_blends shapes_on_joints photographs_in_pieces halves_of_spreads clips_line_by_line cut_out_photographs slim_pictures_with_highlights guilloches_on_blends random_drawings meeting_colours crowds caps contours closed_letters thickened_shapes covered_tips pasted_prices black_panels blends_in_letters hidden_grounds slivers
              white_above_labels joints)
   add_test(NAME trapping.plates.${case}
