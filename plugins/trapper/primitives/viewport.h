@@ -16,6 +16,11 @@ struct VePlacement {
   bool mirror_y = false;
 };
 
+struct VeSeenLine {
+  double width = 0;
+  VePrim* thickened = nullptr;  // one of the shapes in its own colour that it outlines
+};
+
 struct VeVp {
   GPS_box box = {0, 0, 215.9, 279.4};  // the window
   VePlacement placement;
@@ -25,7 +30,7 @@ struct VeVp {
   std::optional<VeBorders*> borders = {};                        // see veBorders
   Map<std::pair<const VePrim*, const VePrim*>, bool> rims = {};  // see veHasRim
   Map<const VePrim*, bool> contours = {};                        // see veIsContour
-  Map<const VePrim*, VePrim*> thickened = {};                    // see veThickened
+  Map<const VePrim*, VeSeenLine> seen_lines = {};                // see veSeeLine
 
   GPS_matrix to_layout() const;
 };

@@ -225,6 +225,11 @@ VeWidths widths_of(VePrim& image, VeVp& viewport) {
 
 }  // namespace
 
+bool veIsFineImage(VePrim& image, VeVp& viewport) {
+  constexpr double kFewTraps = 4;
+  return widths_of(image, viewport).narrow < kFewTraps * VeGetCurDefaultSpreadWidth(kImageWidth);
+}
+
 bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const bool is_above = vePrimIsIndeterminate(info.upper());
   const TrapImageRule rule = rule_for(info.lower());

@@ -82,16 +82,40 @@ VePrim* shape_inside(VePrim& stroke, size_t most_lines, VeVp& viewport, Counts c
   return nullptr;
 }
 
-// By one thing in another colour, as lettering that is painted once more without its contour.
-bool is_covered(VePrim& prim, VeVp& viewport) {
-  const GPS_box box = veClipCPrim(prim);
-  const RipColour colour = RipColour::of(prim);
-  return std::ranges::any_of(veGrid(viewport).near(prim), [&](VePrim* other) {
-    const RipColour its_colour = RipColour::of(*other);
-    return veIsAbove(*other, prim, viewport) && !other->has_object_width() &&
-           !its_colour.overprints() && !its_colour.has_same_tints(colour) &&
-           veClipCPrim(*other).grown(rip_pixel()).contains(box);
+bool hides_in_other_colour(VePrim& above, VePrim& below, VeVp& viewport) {
+  const RipColour colour = RipColour::of(above);
+  return veIsAbove(above, below, viewport) && !colour.overprints() &&
+         !colour.has_same_tints(RipColour::of(below));
+}
+
+// How far what lies above, within the stroke's box, stays from its sides. The largest counts: a
+// contour is about as wide all round, and a letter on a label may touch one of its sides.
+double uncovered_width(VePrim& stroke, VeVp& viewport) {
+  const GPS_box box = veClipCPrim(stroke);
+  GPS_box covered;
+  for (VePrim* prim : veGrid(viewport).near(stroke)) {
+    const GPS_box its_box = veClipCPrim(*prim);
+    if (box.contains(its_box) && hides_in_other_colour(*prim, stroke, viewport))
+      covered.add(its_box);
+  }
+  return covered.empty() ? HUGE_VAL
+                         : std::max({covered.x0 - box.x0, covered.y0 - box.y0, box.x1 - covered.x1,
+                                     box.y1 - covered.y1});
+}
+
+VeSeenLine seen_line(VePrim& stroke, VeVp& viewport) {
+  constexpr size_t kLongText = 200'000;
+  const RipColour colour = RipColour::of(stroke);
+  const double uncovered = uncovered_width(stroke, viewport);
+  VePrim* thickened = shape_inside(stroke, kLongText, viewport, [&](VePrim& shape) {
+    return !vePrimIsIndeterminate(shape) && RipColour::of(shape).has_same_tints(colour);
   });
+  if (thickened) return {uncovered, thickened};
+  const bool is_half_hidden = uncovered < stroke.stroke_width &&
+                              shape_inside(stroke, kLongText, viewport, [&](VePrim& shape) {
+                                return hides_in_other_colour(shape, stroke, viewport);
+                              });
+  return {is_half_hidden ? uncovered : stroke.stroke_width};
 }
 
 }  // namespace
@@ -121,16 +145,9 @@ bool veIsContour(VePrim& prim, VeVp& viewport) {
   return known->second;
 }
 
-VePrim* veThickened(VePrim& stroke, VeVp& viewport) {
-  constexpr size_t kLongText = 200'000;
-  const auto [known, is_new] = viewport.thickened.try_emplace(&stroke);
-  if (is_new && !vePrimIsIndeterminate(stroke)) {
-    const RipColour colour = RipColour::of(stroke);
-    VePrim* shape = shape_inside(stroke, kLongText, viewport, [&](VePrim& each) {
-      return !vePrimIsIndeterminate(each) && RipColour::of(each).has_same_tints(colour);
-    });
-    if (shape && !is_covered(*shape, viewport)) known->second = shape;
-  }
+const VeSeenLine& veSeeLine(VePrim& stroke, VeVp& viewport) {
+  const auto [known, is_new] = viewport.seen_lines.try_emplace(&stroke);
+  if (is_new) known->second = seen_line(stroke, viewport);
   return known->second;
 }
 

@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "plugins/trapper/primitives/rip_queries.h"
+#include "plugins/trapper/primitives/viewport.h"
 
 namespace rip::plugin::trapper {
 
@@ -28,9 +29,9 @@ bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport);
 // has no trap: that would be all that one sees. Hatching and other fine gaps have theirs.
 bool veIsContour(VePrim& prim, VeVp& viewport);
 
-// One of the shapes that a stroke in their own colour makes thicker, as programs do for a bold face
-// or round corners. Null for a stroke that is a line by itself.
-VePrim* veThickened(VePrim& stroke, VeVp& viewport);
+// How wide a stroke's colour shows. The fill of outlined lettering covers half of its contour. With
+// a fill in the same colour it is a line no more: programs make bold faces and round corners so.
+const VeSeenLine& veSeeLine(VePrim& stroke, VeVp& viewport);
 
 // Of such cracks. Outlines are rounded to a pixel, and it is 1/40 mm more.
 inline double veCrack() {

@@ -15,11 +15,13 @@ bool is_small_text(const VePrim& prim) {
   return text && text->size > 0 && text->size < ve().params.small_text_threshold;
 }
 
-// HUGE_VAL where that is no limit.
-double most_on_line(const VePrim& prim) {
-  const double most = double(prim.stroke_width) * ve().params.trap_width_ratio_limit;
-  return prim.has_object_width() && most < VeGetCurDefaultSpreadWidth(kNormalWidth) ? most
-                                                                                    : HUGE_VAL;
+// As its colour is seen. Of a much wider stroke a trap leaves enough in any case.
+VeSeenLine seen_line(VePrim& prim) {
+  constexpr double kNestedOutlines = 4;
+  const double enough = kNestedOutlines * VeGetCurDefaultSpreadWidth(kNormalWidth);
+  const bool is_line = prim.has_object_width() && !vePrimIsIndeterminate(prim) &&
+                       prim.stroke_width * ve().params.trap_width_ratio_limit < enough;
+  return is_line ? veSeeLine(prim, *ve().current_vp) : VeSeenLine{HUGE_VAL};
 }
 
 void set_up_stroke(const PathRef& edge, double line_width) {
@@ -34,17 +36,18 @@ void set_up_stroke(const PathRef& edge, double line_width) {
 }  // namespace
 
 double GetSpreadAmount(const VeSpreadInfo& info) {
+  const double normal = VeGetCurDefaultSpreadWidth(kNormalWidth);
   bool has_small_text = false;
   for (VePrim* prim : {&info.receiver, &info.spreader}) {
-    const double most = most_on_line(*prim);
-    VePrim* thickened = most < HUGE_VAL ? veThickened(*prim, *ve().current_vp) : nullptr;
-    if (most < HUGE_VAL && !thickened) return most;
-    has_small_text = has_small_text || is_small_text(thickened ? *thickened : *prim);
+    const VeSeenLine line = seen_line(*prim);
+    const double most = line.width * ve().params.trap_width_ratio_limit;
+    if (most < normal) return most;
+    has_small_text = has_small_text || is_small_text(line.thickened ? *line.thickened : *prim);
   }
   if (has_small_text) return VeGetCurDefaultSpreadWidth(kSmallTextWidth);
   if (info.receiver_colour.is_black()) return VeGetCurDefaultSpreadWidth(kBlackWidth);
   if (vePrimIsIndeterminate(info.receiver)) return VeGetCurDefaultSpreadWidth(kImageWidth);
-  return VeGetCurDefaultSpreadWidth(kNormalWidth);
+  return normal;
 }
 
 void veStrokeClippedSpreadPath(const PathRef& edge, const SpreadColor& colour, double line_width) {
