@@ -106,7 +106,9 @@ double uncovered_width(VePrim& stroke, VeVp& viewport) {
 VeSeenLine seen_line(VePrim& stroke, VeVp& viewport) {
   constexpr size_t kLongText = 200'000;
   const RipColour colour = RipColour::of(stroke);
-  const double uncovered = uncovered_width(stroke, viewport);
+  // Traps from both sides may meet under black.
+  const double least = colour.is_black() ? stroke.stroke_width : 0;
+  const double uncovered = std::max(least, uncovered_width(stroke, viewport));
   VePrim* thickened = shape_inside(stroke, kLongText, viewport, [&](VePrim& shape) {
     return !vePrimIsIndeterminate(shape) && RipColour::of(shape).has_same_tints(colour);
   });
