@@ -56,18 +56,12 @@ bool fit_steps(const tiling_keys& keys, double unit, ps_matrix& m, ps_point& x, 
 
 // Tiles begin on whole pixels, so of exact steps of 156.4 some are 157 pixels long. A picture of
 // that length would be rounded to 156 and leave a bare line there: it is stretched until it is
-// rounded up, unless that would be seen. A step that is whole but for the rounding of the file's
-// numbers becomes so, or the hundredth tile would be longer.
-void close_gaps(double step, double& along, double& across, ps_point& on_page) {
-  constexpr double kRoundedUp = 0.51, kUnseen = 0.01, kRounding = 1e-5;
-  const double length = std::fabs((along + across) * step), whole = std::round(length);
-  if (std::fabs(length - whole) < kRounding * length) {
-    double& longer = std::fabs(on_page.x) > std::fabs(on_page.y) ? on_page.x : on_page.y;
-    longer = std::copysign(whole, longer);
-    return;
-  }
+// rounded up, unless that would be seen.
+void close_gaps(double step, double& along, double& across) {
+  constexpr double kRoundedUp = 0.51, kUnseen = 0.01;
+  const double length = std::fabs((along + across) * step);
   const double fraction = length - std::floor(length), missing = kRoundedUp - fraction;
-  if (fraction >= 0.5 || missing > kUnseen * length) return;
+  if (fraction < kWhole || fraction >= 0.5 || missing > kUnseen * length) return;
   along *= 1 + missing / length;
   across *= 1 + missing / length;
 }
@@ -160,8 +154,8 @@ cell_geometry cell_geometry_of(const tiling_keys& keys, ps_matrix m) {
     // A box far from the origin stays where it is.
     const ps_point before = transform_point({box.x1, box.y1}, m);
     if (is_upright(x, y)) {
-      close_gaps(keys.x_step, m.a, m.b, x);
-      close_gaps(keys.y_step, m.d, m.c, y);
+      close_gaps(keys.x_step, m.a, m.b);
+      close_gaps(keys.y_step, m.d, m.c);
     } else {
       close_turned_gaps(keys, x, y, m);
     }
