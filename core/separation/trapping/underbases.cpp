@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -20,6 +22,12 @@ namespace {
 pixel_box with_neighbours(const pixel_box& box) {
   constexpr int32_t kNear = 4;  // pixels
   return {box.x1 - kNear, box.y1 - kNear, box.x2 + kNear, box.y2 + kNear};
+}
+
+// Neighbours have the pixels between them in common.
+pixel_box inside(const pixel_box& box) {
+  const int32_t x = box.x2 - box.x1 > 1, y = box.y2 - box.y1 > 1;
+  return {box.x1 + x, box.y1 + y, box.x2 - x, box.y2 - y};
 }
 
 bool meet(const pixel_box& a, const pixel_box& b) {
@@ -127,9 +135,6 @@ class Underbases {
       touched_.push_back(alike ? touched_.back() : inks_touched(first, inks_));
       before = &object;
     }
-    for (size_t i = 0; i < inks_.size(); ++i) {
-      if (!inks_[i].process) forget_covered(i);
-    }
     uses_.resize(inks_.size());
     bases_on_.resize(objects_.size());
     // The plates of transparent inks have been kept apart from the others.
@@ -137,8 +142,12 @@ class Underbases {
       return inks_[i].is_transparent() || (!inks_[i].process && lies_below_all(i));
     });
     leave_out(below);
+    const auto may_lie_below = [&](size_t i) { return !inks_[i].process && !has_ink(below, i); };
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (!inks_[i].process && !has_ink(below, i)) find(i);
+      if (may_lie_below(i)) forget_what_changes_nothing(i);
+    }
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (may_lie_below(i)) find(i);
     }
     for (size_t i = 0; i < inks_.size(); ++i) {
       for (size_t base : uses_[i].bases) {
@@ -151,14 +160,37 @@ class Underbases {
 
  private:
   // A plate may clear the ground of each thing, and lay its ink solid over all of them in the end.
-  void forget_covered(size_t ink) {
-    for (size_t above = objects_.size(); above-- > 0;) {
-      if (!has_ink(touched_[above], ink) || !is_solid(objects_[above], ink)) continue;
-      if ((patience_ -= std::ssize(objects_)) < 0) return;
-      for (size_t at = 0; at < above; ++at) {
-        if (has_ink(touched_[at], ink) && covers(objects_[above], objects_[at].box))
-          touched_[at] &= ~(InkSet{1} << ink);
+  // Nor does it matter what clears white or varnish where there is none.
+  void forget_what_changes_nothing(size_t ink) {
+    std::vector<size_t> users, present;
+    for (size_t at = 0; at < objects_.size(); ++at) {
+      if (!has_ink(touched_[at], ink)) continue;
+      users.push_back(at);
+      if (has_ink(present_in(at), ink)) present.push_back(at);
+    }
+    int64_t looks = 1 << 24;
+    const auto forget = [&](size_t at) { touched_[at] &= ~(InkSet{1} << ink); };
+    for (size_t above : std::views::reverse(present)) {
+      const trap_object& fill = objects_[above];
+      if (!is_solid(fill, ink) || fill.first().state->pattern) continue;
+      std::optional<Label> label;
+      for (size_t at : users) {
+        if (at >= above || --looks < 0) break;
+        if (unite(fill.box, objects_[at].box) != fill.box || !has_ink(touched_[at], ink)) continue;
+        if (!label && !label.emplace(looks).make(fill.first(), fill.box)) {
+          failed_ = true;
+          return;
+        }
+        if (label->contains(objects_[at].box) && looks >= 0) forget(at);
       }
+    }
+    for (size_t at : users) {
+      if (!is_light(ink) || !has_ink(touched_[at], ink) || has_ink(present_in(at), ink)) continue;
+      const auto lies_below = [&](size_t other) {
+        return other < at && meet(objects_[other].box, inside(objects_[at].box));
+      };
+      if ((looks -= std::ssize(present)) >= 0 && std::ranges::none_of(present, lies_below))
+        forget(at);
     }
   }
 
@@ -292,7 +324,7 @@ class Underbases {
       if ((touched_[at] & others) && covers(objects_[at], box)) others &= ~touched_[at];
     }
     for (size_t at = user; others && at-- > 0;) {
-      if (!(touched_[at] & others) || !meet(objects_[at].box, box)) continue;
+      if (!(touched_[at] & others) || !meet(objects_[at].box, inside(box))) continue;
       if (has_any(at, others)) return false;
       if (covers(objects_[at], box)) others &= ~touched_[at];
     }

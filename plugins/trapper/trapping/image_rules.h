@@ -10,10 +10,6 @@ namespace rip::plugin::trapper {
 // it has.
 bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport);
 
-// Whether it fills lines that are hardly wider than a few traps, as a guilloche does. Nobody sees
-// where one ends under something dark.
-bool veIsFineImage(VePrim& image, VeVp& viewport);
-
 // For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the
 // same whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
 SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info);

@@ -6,7 +6,6 @@
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/borders.h"
-#include "plugins/trapper/trapping/image_rules.h"
 #include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
@@ -75,7 +74,6 @@ PathRef end_of_images(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewpo
 // has nothing. The object spreads over it by what is missing.
 void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                        VeVp& viewport) {
-  if (veIsFineImage(info.spreader, viewport)) return;
   const GPS_box box = clip_box(edge, line_width);
   const PathRef end = end_of_images(info, box, viewport);
   if (end->empty()) return;

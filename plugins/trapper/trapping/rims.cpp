@@ -55,16 +55,23 @@ bool may_have_rim(const VePrim& below, const VePrim& above) {
   return vePrimIsIndeterminate(below) || vePrimIsIndeterminate(above) || !are_close(lower, upper);
 }
 
+struct ContourTest {
+  double share = 0.3;              // of the stroke's outline that those of shapes are
+  double reach = rip_pixel() / 2;  // of the stroke, to both sides of them
+  size_t most_lines = kMostLines;
+};
+
 // Of those shapes inside, above or below it, on whose outlines it lies: the last one that it takes
 // to make the stroke their contour, or null. It has two sides, of which the inner one is shorter;
 // one button outlined together with a hatching makes that no contour.
 template <typename Counts>
-VePrim* shape_inside(VePrim& stroke, size_t most_lines, VeVp& viewport, Counts counts) {
-  constexpr double kMost = 0.8, kWhole = 0.3;
+VePrim* shape_inside(VePrim& stroke, const ContourTest& test, VeVp& viewport, Counts counts) {
+  constexpr double kMost = 0.8;
   const VeArea& area = veGrid(viewport).area_of(stroke);
   size_t lines = area.outline().lines.size();
   double missing = 0;
-  for (const VeLine& line : area.outline().lines) missing += kWhole * length(line.to - line.from);
+  for (const VeLine& line : area.outline().lines)
+    missing += test.share * length(line.to - line.from);
   for (VePrim* shape : veGrid(viewport).near(stroke)) {
     const GPS_box box = veClipCPrim(*shape);
     if (shape == &stroke || shape->has_object_width() || !veClipCPrim(stroke).contains(box) ||
@@ -73,9 +80,9 @@ VePrim* shape_inside(VePrim& stroke, size_t most_lines, VeVp& viewport, Counts c
     }
     const PathRef path = veGetClippedPrimPath({shape}, viewport).path;
     lines += path->segments().size();
-    if (lines > most_lines) return nullptr;
+    if (lines > test.most_lines) return nullptr;
     VeEdge outline(path);
-    const double along = length_within(outline, area, rip_pixel() / 2);
+    const double along = length_within(outline, area, test.reach);
     if (along > kMost * veLength(path)) missing -= along;
     if (missing < 0) return shape;
   }
@@ -88,36 +95,52 @@ bool hides_in_other_colour(VePrim& above, VePrim& below, VeVp& viewport) {
          !colour.has_same_tints(RipColour::of(below));
 }
 
-// How far what lies above, within the stroke's box, stays from its sides. The largest counts: a
-// contour is about as wide all round, and a letter on a label may touch one of its sides.
-double uncovered_width(VePrim& stroke, VeVp& viewport) {
+// By something in another colour about as large, of which it is the contour or the shadow.
+bool is_covered(VePrim& shape, VeVp& viewport) {
+  const GPS_box box = veClipCPrim(shape);
+  return std::ranges::any_of(veGrid(viewport).near(shape), [&](VePrim* prim) {
+    const GPS_box both = GPS_bbox_intersection(box, veClipCPrim(*prim));
+    return both.width() > 0 && both.height() > 0 &&
+           2 * both.width() * both.height() > box.width() * box.height() &&
+           hides_in_other_colour(*prim, shape, viewport);
+  });
+}
+
+// What the widest outline that lies on the stroke, all round as far from its edge, leaves of it.
+double beside_inner_outline(VePrim& stroke, VeVp& viewport) {
   const GPS_box box = veClipCPrim(stroke);
-  GPS_box covered;
+  double shows = stroke.stroke_width / 2;
   for (VePrim* prim : veGrid(viewport).near(stroke)) {
-    const GPS_box its_box = veClipCPrim(*prim);
-    if (box.contains(its_box) && hides_in_other_colour(*prim, stroke, viewport))
-      covered.add(its_box);
+    const double beside = (stroke.stroke_width - prim->stroke_width) / 2;
+    if (!prim->has_object_width() || beside <= 0 || beside >= shows) continue;
+    const GPS_box its_box = veClipCPrim(*prim).grown(beside);
+    const double off = std::max({std::abs(its_box.x0 - box.x0), std::abs(its_box.y0 - box.y0),
+                                 std::abs(its_box.x1 - box.x1), std::abs(its_box.y1 - box.y1)});
+    if (off < beside / 2 + rip_pixel() && hides_in_other_colour(*prim, stroke, viewport))
+      shows = beside;
   }
-  return covered.empty() ? HUGE_VAL
-                         : std::max({covered.x0 - box.x0, covered.y0 - box.y0, box.x1 - covered.x1,
-                                     box.y1 - covered.y1});
+  return shows;
 }
 
 VeSeenLine seen_line(VePrim& stroke, VeVp& viewport) {
   constexpr size_t kLongText = 200'000;
+  const double width = stroke.stroke_width, pixel = rip_pixel();
+  // A table's grid lies along its coloured rows, too, but only in parts.
+  const ContourTest whole = {0.45, std::max(width / 2 - 1.5 * pixel, pixel / 2), kLongText};
   const RipColour colour = RipColour::of(stroke);
-  // Traps from both sides may meet under black.
-  const double least = colour.is_black() ? stroke.stroke_width : 0;
-  const double uncovered = std::max(least, uncovered_width(stroke, viewport));
-  VePrim* thickened = shape_inside(stroke, kLongText, viewport, [&](VePrim& shape) {
+  VePrim* thickened = shape_inside(stroke, whole, viewport, [&](VePrim& shape) {
     return !vePrimIsIndeterminate(shape) && RipColour::of(shape).has_same_tints(colour);
   });
-  if (thickened) return {uncovered, thickened};
-  const bool is_half_hidden = uncovered < stroke.stroke_width &&
-                              shape_inside(stroke, kLongText, viewport, [&](VePrim& shape) {
-                                return hides_in_other_colour(shape, stroke, viewport);
-                              });
-  return {is_half_hidden ? uncovered : stroke.stroke_width};
+  if (thickened && !is_covered(*thickened, viewport)) {
+    const PathRef outline = veGetClippedPrimPath({thickened}, viewport).path;
+    return {width + 2 * veAreaWithin(outline) / std::max(veLength(outline), pixel), thickened};
+  }
+  // Traps from both sides may meet under black.
+  const bool has_fill_on_it =
+      !thickened && !colour.is_black() && shape_inside(stroke, whole, viewport, [&](VePrim& shape) {
+        return hides_in_other_colour(shape, stroke, viewport);
+      });
+  return {has_fill_on_it ? beside_inner_outline(stroke, viewport) : width};
 }
 
 }  // namespace
@@ -142,7 +165,7 @@ bool veIsContour(VePrim& prim, VeVp& viewport) {
   const auto [known, is_new] = viewport.contours.try_emplace(&prim);
   if (is_new) {
     known->second = veMayHaveRims() && prim.has_object_width() &&
-                    shape_inside(prim, kMostLines, viewport, [](VePrim&) { return true; });
+                    shape_inside(prim, {}, viewport, [](VePrim&) { return true; });
   }
   return known->second;
 }

@@ -37,14 +37,15 @@ void set_up_stroke(const PathRef& edge, double line_width) {
 
 double GetSpreadAmount(const VeSpreadInfo& info) {
   const double normal = VeGetCurDefaultSpreadWidth(kNormalWidth);
+  double most = HUGE_VAL;
   bool has_small_text = false;
   for (VePrim* prim : {&info.receiver, &info.spreader}) {
     const VeSeenLine line = seen_line(*prim);
-    const double most = line.width * ve().params.trap_width_ratio_limit;
-    if (most < normal) return most;
+    most = std::min(most, line.width * ve().params.trap_width_ratio_limit);
     has_small_text = has_small_text || is_small_text(line.thickened ? *line.thickened : *prim);
   }
-  if (has_small_text) return VeGetCurDefaultSpreadWidth(kSmallTextWidth);
+  if (has_small_text) return std::min(most, VeGetCurDefaultSpreadWidth(kSmallTextWidth));
+  if (most < normal) return most;
   if (info.receiver_colour.is_black()) return VeGetCurDefaultSpreadWidth(kBlackWidth);
   if (vePrimIsIndeterminate(info.receiver)) return VeGetCurDefaultSpreadWidth(kImageWidth);
   return normal;
