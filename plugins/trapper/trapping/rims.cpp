@@ -1,6 +1,8 @@
 // Along the outline of the upper one the other ends soon, or doesn't show, or goes on.
 #include "plugins/trapper/trapping/rims.h"
 
+#include <ranges>
+
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/rip_queries.h"
@@ -55,6 +57,16 @@ bool may_have_rim(const VePrim& below, const VePrim& above) {
   return vePrimIsIndeterminate(below) || vePrimIsIndeterminate(above) || !are_close(lower, upper);
 }
 
+// Of a few places along the path.
+double share_within(const GPS_path& path, const VeArea& area) {
+  constexpr size_t kLooks = 8;
+  const auto points = path.segments();
+  const size_t step = std::max<size_t>(points.size() / kLooks, 1);
+  double looks = 0, found = 0;
+  for (size_t i = 0; i < points.size(); i += step, looks++) found += area.contains(points[i].at);
+  return found / std::max(looks, 1.0);
+}
+
 struct ContourTest {
   double share = 0.3;              // of the stroke's outline that those of shapes are
   double reach = rip_pixel() / 2;  // of the stroke, to both sides of them
@@ -81,6 +93,7 @@ VePrim* shape_inside(VePrim& stroke, const ContourTest& test, VeVp& viewport, Co
     const PathRef path = veGetClippedPrimPath({shape}, viewport).path;
     lines += path->segments().size();
     if (lines > test.most_lines) return nullptr;
+    if (share_within(*path, area) < 0.5) continue;  // as most shapes near a line
     VeEdge outline(path);
     const double along = length_within(outline, area, test.reach);
     if (along > kMost * veLength(path)) missing -= along;
@@ -122,6 +135,20 @@ double beside_inner_outline(VePrim& stroke, VeVp& viewport) {
   return shows;
 }
 
+// Whether a stroke and the shape that it outlines lie on a ground in the stroke's colour.
+bool has_ground_like_itself(VePrim& stroke, VePrim& shape, VeVp& viewport) {
+  const PathRef path = veGetClippedPrimPath({&stroke}, viewport).path;
+  for (VePrim* prim : veGrid(viewport).near(stroke) | std::views::reverse) {
+    if (!veIsAbove(stroke, *prim, viewport) || !veIsAbove(shape, *prim, viewport) ||
+        veClipCPrim(stroke).contains(veClipCPrim(*prim)) || RipColour::of(*prim).overprints()) {
+      continue;
+    }
+    const double share = share_within(*path, veGrid(viewport).area_of(*prim));
+    if (share > 0) return share == 1 && !vePrimIsIndeterminate(*prim) && veLookAlike(stroke, *prim);
+  }
+  return false;
+}
+
 VeSeenLine seen_line(VePrim& stroke, VeVp& viewport) {
   constexpr size_t kLongText = 200'000;
   const double width = stroke.stroke_width, pixel = rip_pixel();
@@ -135,11 +162,12 @@ VeSeenLine seen_line(VePrim& stroke, VeVp& viewport) {
     const PathRef outline = veGetClippedPrimPath({thickened}, viewport).path;
     return {width + 2 * veAreaWithin(outline) / std::max(veLength(outline), pixel), thickened};
   }
+  VePrim* outlined =
+      thickened ? nullptr : shape_inside(stroke, whole, viewport, [](VePrim&) { return true; });
+  if (outlined && has_ground_like_itself(stroke, *outlined, viewport)) return {HUGE_VAL};
   // Traps from both sides may meet under black.
   const bool has_fill_on_it =
-      !thickened && !colour.is_black() && shape_inside(stroke, whole, viewport, [&](VePrim& shape) {
-        return hides_in_other_colour(shape, stroke, viewport);
-      });
+      outlined && !colour.is_black() && hides_in_other_colour(*outlined, stroke, viewport);
   return {has_fill_on_it ? beside_inner_outline(stroke, viewport) : width};
 }
 
