@@ -1,6 +1,8 @@
 // Sorting primitives into cells, by their outlines and not by their boxes.
 #include "plugins/trapper/primitives/page_grid.h"
 
+#include <ranges>
+
 #include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
@@ -135,22 +137,37 @@ GPS_box VePageGrid::box_of(int32_t x, int32_t y) const {
   return GPS_transform_box(*GPS_matrix_invert(to_cells_), cell.grown(kDoubt)).grown(rip_pixel());
 }
 
-VePrim* VePageGrid::ground_of(const VePrim& prim, GPS_point p) {
+Vec<uint32_t>& VePageGrid::cell_at(GPS_point p) {
   const GPS_point place = GPS_transform(to_cells_, p);
   const auto in_page = [](double v, int32_t last) {
     return int32_t(std::clamp(v, 0.0, double(last)));
   };
-  const Vec<uint32_t>& members =
-      cell(in_page(place.x, bounds_.xmax), in_page(place.y, bounds_.ymax));
-  auto above = std::ranges::lower_bound(members, uint32_t(prim.z_order));
-  while (above != members.begin()) {
-    VePrim& ground = *prims_[*--above];
-    // Letters and lines are many, and hardly ever what others lie on.
-    if (vePrimText(ground) || ground.has_object_width()) continue;
-    if (!veClipCPrim(ground).contains(GPS_box::around(p, p))) continue;
-    if (RipColour::of(ground).hides_all() && area_of(ground).contains(p)) return &ground;
+  return cell(in_page(place.x, bounds_.xmax), in_page(place.y, bounds_.ymax));
+}
+
+template <typename Accepts>
+VePrim* VePageGrid::top_of(std::span<const uint32_t> members, GPS_point p, Accepts accepts) {
+  for (const uint32_t number : members | std::views::reverse) {
+    VePrim& prim = *prims_[number];
+    if (accepts(prim) && veClipCPrim(prim).contains(GPS_box::around(p, p)) &&
+        area_of(prim).contains(p) && RipColour::of(prim).hides_all()) {
+      return &prim;
+    }
   }
   return nullptr;
+}
+
+VePrim* VePageGrid::ground_of(const VePrim& prim, GPS_point p) {
+  const Vec<uint32_t>& members = cell_at(p);
+  const auto above = std::ranges::lower_bound(members, uint32_t(prim.z_order));
+  // Letters and lines are many, and hardly ever what others lie on.
+  return top_of({members.begin(), above}, p, [](const VePrim& ground) {
+    return !vePrimText(ground) && !ground.has_object_width();
+  });
+}
+
+VePrim* VePageGrid::shown_at(GPS_point p) {
+  return top_of(cell_at(p), p, [](const VePrim&) { return true; });
 }
 
 // Glyphs are many, and made anew in no time.
@@ -158,6 +175,7 @@ const VeArea& VePageGrid::area_of(VePrim& prim) {
   Owned<VeArea>& kept = areas_[size_t(prim.z_order)];
   if (kept) return *kept;
   const bool is_text = vePrimText(prim);
+  if (is_text && std::exchange(last_text_, &prim) == &prim) return glyph_;
   if (!is_text) kept = make_owned<VeArea>();
   VeArea& area = is_text ? glyph_ : *kept;
   area.assign(veCutPrim({&prim}, page_).outlines);

@@ -42,11 +42,18 @@ class VePageGrid {
   // The shape that a primitive lies on at this point, and that nothing shows through.
   VePrim* ground_of(const VePrim& prim, GPS_point p);
 
+  // What one sees at this point, but for what overprints.
+  VePrim* shown_at(GPS_point p);
+
   // What its croppers leave of a primitive. Good until the next call.
   const VeArea& area_of(VePrim& prim);
 
  private:
   GPS_shape cells_of(VePrim& prim) const;
+  // The highest of these members of a cell.
+  template <typename Accepts>
+  VePrim* top_of(std::span<const uint32_t> members, GPS_point p, Accepts accepts);
+  Vec<uint32_t>& cell_at(GPS_point p);
   Vec<VePrim*> in(const GPS_shape& cells, const GPS_box& box);
   Vec<uint32_t>& cell(int32_t x, int32_t y) {
     return cells_[size_t(y) * size_t(bounds_.xmax + 1) + size_t(x)];
@@ -65,6 +72,7 @@ class VePageGrid {
   uint32_t searches_ = 0;
   Vec<Owned<VeArea>> areas_;  // those that were asked for
   VeArea glyph_;
+  const VePrim* last_text_ = nullptr;  // whose area that is
 };
 
 }  // namespace rip::plugin::trapper

@@ -16,9 +16,10 @@ struct VePlacement {
   bool mirror_y = false;
 };
 
-struct VeSeenLine {
-  double width = 0;
-  VePrim* thickened = nullptr;  // one of the shapes in its own colour that it outlines
+// How wide a primitive's colour shows, together with others of that colour.
+struct VeSeenWidth {
+  double width = HUGE_VAL;
+  VePrim* text = nullptr;  // that it goes on in
 };
 
 struct VeVp {
@@ -30,7 +31,7 @@ struct VeVp {
   std::optional<VeBorders*> borders = {};                        // see veBorders
   Map<std::pair<const VePrim*, const VePrim*>, bool> rims = {};  // see veHasRim
   Map<const VePrim*, bool> contours = {};                        // see veIsContour
-  Map<const VePrim*, VeSeenLine> seen_lines = {};                // see veSeeLine
+  Map<const VePrim*, VeSeenWidth> seen_widths = {};              // see veSeeWidth
 
   GPS_matrix to_layout() const;
 };

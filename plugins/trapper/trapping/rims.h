@@ -7,7 +7,6 @@
 #include <numbers>
 
 #include "plugins/trapper/primitives/rip_queries.h"
-#include "plugins/trapper/primitives/viewport.h"
 
 namespace rip::plugin::trapper {
 
@@ -28,10 +27,6 @@ bool veHasRim(VePrim& below, VePrim& above, VeVp& viewport);
 // more than a pixel between its parts, as does the inside of a letter that it has all but closed,
 // has no trap: that would be all that one sees. Hatching and other fine gaps have theirs.
 bool veIsContour(VePrim& prim, VeVp& viewport);
-
-// How wide a stroke's colour shows. The fill of outlined lettering covers half of its contour. With
-// a fill in the same colour it is a line no more: programs make bold faces and round corners so.
-const VeSeenLine& veSeeLine(VePrim& stroke, VeVp& viewport);
 
 // Of such cracks. Outlines are rounded to a pixel, and it is 1/40 mm more.
 inline double veCrack() {

@@ -5,7 +5,7 @@
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/prim_path.h"
-#include "plugins/trapper/trapping/rims.h"
+#include "plugins/trapper/trapping/seen_width.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -15,13 +15,24 @@ bool is_small_text(const VePrim& prim) {
   return text && text->size > 0 && text->size < ve().params.small_text_threshold;
 }
 
-// As its colour is seen. Of a much wider stroke a trap leaves enough in any case.
-VeSeenLine seen_line(VePrim& prim) {
-  constexpr double kNestedOutlines = 4;
-  const double enough = kNestedOutlines * VeGetCurDefaultSpreadWidth(kNormalWidth);
-  const bool is_line = prim.has_object_width() && !vePrimIsIndeterminate(prim) &&
-                       prim.stroke_width * ve().params.trap_width_ratio_limit < enough;
-  return is_line ? veSeeLine(prim, *ve().current_vp) : VeSeenLine{HUGE_VAL};
+// A trap takes no more than a share of a line, and a shape that traps from both sides would cover
+// counts as one. Under black they may meet.
+VeSeenWidth seen_width(VePrim& prim, bool receives) {
+  const double normal = VeGetCurDefaultSpreadWidth(kNormalWidth),
+               enough = normal / std::max<double>(ve().params.trap_width_ratio_limit, 1e-3);
+  const double own = prim.stroke_width;
+  if (!prim.object || vePrimIsIndeterminate(prim) || vePrimText(prim) ||
+      (!prim.has_object_width() && !receives))
+    return {};
+  const bool is_black = RipColour::of(prim).is_black();
+  if (!prim.has_object_width()) {
+    if (is_black) return {};
+    return veSeeWidth(prim, 2 * normal, *ve().current_vp);
+  }
+  if (own >= 4 * enough) return {};
+  VeSeenWidth seen = veSeeWidth(prim, enough, *ve().current_vp);
+  if (!receives || is_black) seen.width = std::max(seen.width, own);
+  return seen;
 }
 
 void set_up_stroke(const PathRef& edge, double line_width) {
@@ -40,9 +51,9 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
   double most = HUGE_VAL;
   bool has_small_text = false;
   for (VePrim* prim : {&info.receiver, &info.spreader}) {
-    const VeSeenLine line = seen_line(*prim);
-    most = std::min(most, line.width * ve().params.trap_width_ratio_limit);
-    has_small_text = has_small_text || is_small_text(line.thickened ? *line.thickened : *prim);
+    const VeSeenWidth seen = seen_width(*prim, prim == &info.receiver);
+    most = std::min(most, seen.width * ve().params.trap_width_ratio_limit);
+    has_small_text = has_small_text || is_small_text(seen.text ? *seen.text : *prim);
   }
   if (has_small_text) return std::min(most, VeGetCurDefaultSpreadWidth(kSmallTextWidth));
   if (most < normal) return most;

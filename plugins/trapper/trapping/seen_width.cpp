@@ -1,0 +1,147 @@
+// One looks at places along the outline that show, and from there across.
+#include "plugins/trapper/trapping/seen_width.h"
+
+#include "plugins/trapper/primitives/pathtext.h"
+#include "plugins/trapper/primitives/rip_queries.h"
+#include "plugins/trapper/trapping/obstructors.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+class WidthSeer {
+ public:
+  WidthSeer(VePrim& prim, double enough, VeVp& viewport)
+      : prim_(prim), enough_(enough), grid_(veGrid(viewport)) {}
+
+  VeSeenWidth see() {
+    // Nearly all lines are as wide as their strokes, and nearly all shapes wider than enough.
+    const VeSeenWidth plain = {is_line_ ? own_ : HUGE_VAL};
+    constexpr size_t kFewLooks = 8, kLooks = 40;
+    size_t as_plain = 0, looks = 0;
+    look_along(kFewLooks, [&](GPS_point p, GPS_point in) {
+      if (!shows(p + in * rip_pixel()) || meets_itself(p, in)) return;
+      looks++;
+      as_plain += is_line_ ? is_as_stroked(p, in) : shows(p + in * enough_);
+    });
+    if (4 * as_plain >= (is_line_ ? 3 : 2) * looks) return plain;
+
+    looks = 0;
+    size_t round_others = 0;
+    look_along(kLooks, [&](GPS_point p, GPS_point in) {
+      looks++;
+      if (!shows(p + in * rip_pixel()) || shows(p - in * rip_pixel()) || meets_itself(p, in))
+        return;
+      const double width = widths_.emplace_back(width_from(p, in));
+      round_others += width < enough_ && surrounds(p + in * (width + rip_pixel()));
+    });
+    if (widths_.empty()) return plain;
+    std::ranges::sort(widths_);
+    const auto share = [&](double part) { return widths_[size_t(double(widths_.size()) * part)]; };
+    // Other shapes may be as thin, or cut up by others: they have the whole trap, so that no paper
+    // shows. Of a stroke, the fill may hide the inner side.
+    const bool is_contour = 10 * widths_.size() > (is_line_ ? 4 : 7) * looks &&
+                            5 * round_others > 2 * widths_.size() &&
+                            share(0.8) < 1.5 * share(0.2) + 2 * rip_pixel();
+    if (is_contour && (!is_line_ || share(0.8) < own_)) return {share(0.5)};
+    // A grid that lies along coloured rows has lines all the same.
+    const bool is_part = is_line_ && share(0.2) > 1.5 * own_ + 2 * rip_pixel();
+    return is_part ? VeSeenWidth{share(0.2), text_} : plain;
+  }
+
+ private:
+  static constexpr double kRounding = 2;  // pixels
+
+  // Lines that lie close together are lines all the same.
+  bool shows(GPS_point p) {
+    VePrim* seen = grid_.shown_at(p);
+    if (seen == &prim_) return true;
+    if (!seen || seen->has_object_width() || !veLookAlike(*seen, prim_)) return false;
+    if (vePrimText(*seen)) text_ = seen;
+    return true;
+  }
+
+  // As where the lines of one stroke cross or join.
+  bool meets_itself(GPS_point p, GPS_point in) {
+    return is_line_ && grid_.shown_at(p + in * (own_ + kRounding * rip_pixel())) == &prim_;
+  }
+  bool is_as_stroked(GPS_point p, GPS_point in) {
+    const double rounding = kRounding * rip_pixel();
+    return shows(p + in * std::max(own_ - rounding, own_ / 2)) &&
+           !shows(p + in * (own_ + rounding));
+  }
+
+  double width_from(GPS_point p, GPS_point in) {
+    if (is_line_ && is_as_stroked(p, in)) return own_;
+    constexpr int kSteps = 8, kHalves = 4;
+    double shown = 0, ended = 0;
+    for (int i = 1; i <= kSteps && ended == 0; i++) {
+      const double at = enough_ * i / kSteps;
+      (shows(p + in * at) ? shown : ended) = at;
+    }
+    if (ended == 0) return HUGE_VAL;
+    for (int i = 0; i < kHalves; i++) {
+      const double middle = (shown + ended) / 2;
+      (shows(p + in * middle) ? shown : ended) = middle;
+    }
+    return (shown + ended) / 2;
+  }
+
+  // Whether its colour shows along its outline on all sides of that place.
+  bool surrounds(GPS_point p) {
+    bool left = false, right = false, below = false, above = false;
+    const auto look = [&](bool& side, GPS_point way) {
+      const GPS_point beside = way * (kRounding * rip_pixel() / length(way));
+      side = side || shows(p + way - beside) || shows(p + way + beside);
+    };
+    for (const VeLine& line : grid_.area_of(prim_).outline().lines) {
+      const GPS_point from = line.from - p, to = line.to - p;
+      if ((from.y < 0) != (to.y < 0)) {
+        const double x = from.x - from.y * (to.x - from.x) / (to.y - from.y);
+        if (x != 0) look(x < 0 ? left : right, {x, 0});
+      }
+      if ((from.x < 0) != (to.x < 0)) {
+        const double y = from.y - from.x * (to.y - from.y) / (to.x - from.x);
+        if (y != 0) look(y < 0 ? below : above, {0, y});
+      }
+    }
+    return left && right && below && above;
+  }
+
+  // Calls `look(place, in)` at so many places, with the way across the primitive.
+  template <typename Look>
+  void look_along(size_t looks, Look look) {
+    const VeArea& area = grid_.area_of(prim_);
+    double all = 0, past = 0;
+    for (const VeLine& line : area.outline().lines) all += length(line.to - line.from);
+    const double stride = all / double(looks);
+    double next = stride / 2;
+    for (const VeLine& line : area.outline().lines) {
+      const double size = length(line.to - line.from);
+      for (; next < past + size; next += stride) {
+        const GPS_point p = between(line.from, line.to, (next - past) / size),
+                        side = turned_left(line.to - line.from) * (1 / size);
+        const bool on_left = area.contains(p + side * rip_pixel());
+        if (on_left != area.contains(p - side * rip_pixel())) look(p, on_left ? side : -side);
+      }
+      past += size;
+    }
+  }
+
+  VePrim& prim_;
+  const bool is_line_ = prim_.has_object_width();
+  const double own_ = prim_.stroke_width;
+  const double enough_;
+  VePageGrid& grid_;
+  Vec<double> widths_;
+  VePrim* text_ = nullptr;
+};
+
+}  // namespace
+
+const VeSeenWidth& veSeeWidth(VePrim& prim, double enough, VeVp& viewport) {
+  const auto [known, is_new] = viewport.seen_widths.try_emplace(&prim);
+  if (is_new) known->second = WidthSeer(prim, enough, viewport).see();
+  return known->second;
+}
+
+}  // namespace rip::plugin::trapper
