@@ -104,6 +104,16 @@ TEST(MediaSavingServer, MediaWithoutALengthIsARoll) {
   EXPECT_EQ(sheet.value(257), 300u);
 }
 
+TEST(MediaSavingServer, APartThatMarginsCutFromAPosterHasASheetOfItsOwn) {
+  GangingServer server(
+      "/PageSize [2.0 1.0] /Margins [0.0 0.0 -1.5 0.0] /MediaCenterPageWidth false");
+  server.drop("poster", "<< /PageSize [144 72] >> setpagedevice 0 0 30 72 rectfill showpage");
+  server.run();
+  const std::vector<std::string> sheets = server.files("Output/Proof", ".TIF");
+  ASSERT_EQ(sheets.size(), 1u);
+  EXPECT_EQ(TiffFile(server.dv / ("Output/Proof/" + sheets[0])).value(256), 36u);
+}
+
 TEST(MediaSavingServer, WithoutAQueueFlatsGoStraightToTheDevice) {
   for (const char* buffering : {"(Single)", "(Single \\(if required\\))"}) {
     GangingServer server;

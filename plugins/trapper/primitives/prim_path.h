@@ -17,6 +17,7 @@ struct VeOutline {
 enum class CachedPathKind {
   clipped = 1,
   real_choke,
+  later_chokes,
   spread,
   primitive,
   crop_region,

@@ -7,6 +7,7 @@
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/borders.h"
 #include "plugins/trapper/trapping/open_edge.h"
+#include "plugins/trapper/trapping/real_choke.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 #include "plugins/trapper/trapping/twins.h"
@@ -44,11 +45,32 @@ bool clip_to_receiver(VePrim& receiver, const GPS_box& box) {
   return veSetCropClipping(receiver, box) && veClipToPath(VeGetPrimPath({&receiver}), box);
 }
 
+// A later object that an image spreads into shows the image under its edge, and no traps of what
+// lies between, such as those of its shadow. Finding that decides other pairs, and there is one
+// colour for all.
+bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewport) {
+  if (!ve().has_indeterminate_prims) return true;
+  SpreadColor& colour = *ve().spread_colour;
+  const std::span tints(colour.values(), size_t(separation_count()));
+  const Vec<float> kept(tints.begin(), tints.end());
+  const int32_t overprint = colour.overprint;
+  const VeOutline rest = vePrimIsRealChoked(receiver, viewport)
+                             ? veGetPrimPathMinusLaterChokes(receiver, viewport)
+                             : VeOutline();
+  std::ranges::copy(kept, tints.begin());
+  colour.overprint = overprint;
+  return !rest.path || veClipToPath(rest, box);
+}
+
 void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                      VeVp& viewport) {
   const GPS_saved_state saved;
   const bool stays_inside = !info.centre_line || info.from_image_side;
-  if (stays_inside && !clip_to_receiver(info.receiver, clip_box(edge, line_width))) return;
+  const GPS_box box = clip_box(edge, line_width);
+  if (stays_inside && (!clip_to_receiver(info.receiver, box) ||
+                       !clip_beside_later_chokes(info.receiver, box, viewport))) {
+    return;
+  }
   // A little more than a choke has cut, so that no thread opens between the two; over the object
   // itself its own inks do not show.
   const double overlap = info.from_image_side ? rip_pixel() : 0;

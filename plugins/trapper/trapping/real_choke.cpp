@@ -95,7 +95,9 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
     return area_to_cut(info, veGetChokeEdge(info, viewport), viewport);
   });
   if (is_own) return cut;
-  if (RipColour::of(prim).overprints()) cut = area_to_cut_from_overprint(prim, info, viewport);
+  const RipColour colour = RipColour::of(prim);
+  if (colour.overprints() && !colour.is_black())  // which never runs under lettering
+    cut = area_to_cut_from_overprint(prim, info, viewport);
   // One beside that image still has to show.
   if (vePrimIsIndeterminate(prim) && !cut.path->empty()) {
     cut = veGPSintersectupaths(cut, veGetClippedPrimPath({&info.spreader}, viewport));
@@ -107,6 +109,21 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
   return veSubtractOutline(
       cut, veSubtractOutline(veGetClippedPrimPathWithin(prim, box, viewport),
                              veGetClippedPrimPathWithin(info.receiver, box, viewport)));
+}
+
+// Nothing when those that count take nothing away.
+template <typename Counts>
+VeOutline path_minus_chokes(VePrim& prim, VeVp& viewport, Counts counts) {
+  const VeFineFlatness fine;
+  const VeOutline whole = VeGetPrimPath({&prim});
+  Vec<VeOutline> cuts;
+  for_each_choking_spread(prim, viewport, [&](const VeSpreadInfo& info) {
+    if (!counts(info)) return;
+    const VeOutline cut = area_to_cut_from(prim, info, viewport);
+    if (cut.path->empty()) return;
+    if (!cuts.empty() || !veGPSintersectupaths(cut, whole).path->empty()) cuts.push_back(cut);
+  });
+  return cuts.empty() ? VeOutline() : veSubtractOutlines(whole, cuts);
 }
 
 }  // namespace
@@ -128,15 +145,14 @@ bool vePrimIsRealChoked(VePrim& prim, VeVp& viewport) {
 VeOutline veGetPrimPathMinusRealChokeSpreads(VePrim& prim, const VeView& view) {
   return veCachedPath(prim, {CachedPathKind::real_choke}, [&] {
     const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
-    const VeFineFlatness fine;
-    const VeOutline whole = VeGetPrimPath({&prim});
-    Vec<VeOutline> cuts;
-    for_each_choking_spread(prim, view.viewport, [&](const VeSpreadInfo& info) {
-      const VeOutline cut = area_to_cut_from(prim, info, view.viewport);
-      if (cut.path->empty()) return;
-      if (!cuts.empty() || !veGPSintersectupaths(cut, whole).path->empty()) cuts.push_back(cut);
-    });
-    return cuts.empty() ? VeOutline() : veSubtractOutlines(whole, cuts);
+    return path_minus_chokes(prim, view.viewport, [](const VeSpreadInfo&) { return true; });
+  });
+}
+
+VeOutline veGetPrimPathMinusLaterChokes(VePrim& prim, VeVp& viewport) {
+  return veCachedPath(prim, {CachedPathKind::later_chokes}, [&] {
+    return path_minus_chokes(prim, viewport,
+                             [&](const VeSpreadInfo& info) { return &info.receiver != &prim; });
   });
 }
 

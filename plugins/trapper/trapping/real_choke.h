@@ -12,5 +12,8 @@ bool vePrimIsRealChoked(VePrim& prim, VeVp& viewport);
 
 // What is left of it, on the page. The path is null when nothing had to be cut after all.
 VeOutline veGetPrimPathMinusRealChokeSpreads(VePrim& prim, const VeView& view);
+// The same without what is cut for its own traps. These must not show under a later object's edge
+// where the image does, as those of a shadow would in the lettering above it.
+VeOutline veGetPrimPathMinusLaterChokes(VePrim& prim, VeVp& viewport);
 
 }  // namespace rip::plugin::trapper
