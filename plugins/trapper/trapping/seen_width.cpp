@@ -26,7 +26,7 @@ class WidthSeer {
     if (4 * as_plain >= (is_line_ ? 3 : 2) * looks) return plain;
 
     looks = 0;
-    size_t round_others = 0;
+    size_t round_others = 0, merged = 0;
     look_along(kLooks, [&](GPS_point p, GPS_point in) {
       looks++;
       if (!shows(p + in * rip_pixel()) || shows(p - in * rip_pixel()) || meets_itself(p, in))
@@ -34,6 +34,7 @@ class WidthSeer {
       const double width = widths_.emplace_back(width_from(p, in));
       round_others += width < enough_ && surrounds(p + in * (width + rip_pixel()));
     });
+    if (is_line_ && merged > 2 * widths_.size()) return {HUGE_VAL, text_};
     if (widths_.empty()) return plain;
     std::ranges::sort(widths_);
     const auto share = [&](double part) { return widths_[size_t(double(widths_.size()) * part)]; };
