@@ -148,7 +148,8 @@ TEST_F(Intercepts, imagesHaveTheirOwnAndSayHowTheyOverprint) {
   EXPECT_EQ(overprinted(kShadingColor), (Ink{0, 2}));
   run("0 setgray");
   sample(kImageColor, {0.5f});
-  EXPECT_EQ(overprinted(kImageColor), (Ink{0, 1, 2}));
+  // Black may have come by a conversion, and a soft shadow leaves it.
+  EXPECT_EQ(overprinted(kImageColor), (Ink{0, 1, 2, 3}));
 }
 
 TEST_F(Intercepts, imageEditorsSpacesAreReplacedOnRequest) {
