@@ -57,6 +57,8 @@ class Tries {
       : messages_(messages), file_(file), line_(std::move(line)), action_(std::move(action)) {}
 
   bool run() {
+    const std::optional<FileFacts> now = facts_of(file_.folder + file_.name);
+    if (now && now->stamp != file_.stamp) return false;
     const HostError error;
     const bool done = for_set(file_, error, action_);
     failed_ |= !done;

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "plugins/spool/folder_files.h"
 #include "plugins/support/messages.h"
 
 namespace rip::plugin::spool {
@@ -10,6 +11,7 @@ namespace rip::plugin::spool {
 struct JobFile {
   std::string folder;  // ends in a separator, as the destination does
   std::string name;
+  FileStamp stamp;       // a newer one that has taken its name stays
   bool with_companions;  // the other files of a TIFF/IT set go with it
 };
 

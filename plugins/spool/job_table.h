@@ -71,6 +71,8 @@ class JobTable {
   // One that came before it has just been found, and must only wait as all do.
   bool expects_before(const JobEntry& entry) const;
   const JobEntry* running() const { return running_; }
+  // As the file was when it ran.
+  const FileStamp& stamp_of(const std::string& name) const { return entries_.at(name).stamp; }
   // The candidate runs, unless it has changed at the last moment.
   bool begin_job();
   // False when the file is another one by now, which then waits for its own turn.

@@ -127,7 +127,8 @@ bool SpoolChannel::begin_job() {
 
 std::string SpoolChannel::take_file_away(const std::string& name, bool failed) {
   PfiMessageBuffer& messages = spooler_.messages;
-  const JobFile file = {folder(kSpoolFolder), name, config().group_tiffit != 0};
+  const JobFile file = {folder(kSpoolFolder), name, table_.stamp_of(name),
+                        config().group_tiffit != 0};
   if (failed ? config().delete_failed : config().delete_complete) {
     return spool_delete_file(messages, file) ? "" : file.folder + file.name;
   }
