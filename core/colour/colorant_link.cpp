@@ -35,9 +35,7 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
                             ? request.named_inks == request.kBlackInk
                             : request.named_inks != 0 && !(request.named_inks >> i & 1);
   }
-  const bool goes_by_space =
-      source_ != SpaceKind::none && !(source_ == SpaceKind::device_gray && use_ == ColorUse::image);
-  is_shadow_ = use_ != ColorUse::paint && !goes_by_space && inputs_ == 1 && black_ == 0;
+  is_shadow_ = use_ != ColorUse::paint && source_ == SpaceKind::none && inputs_ == 1 && black_ == 0;
   is_on_others_ = shares_plates && (is_shadow_ || request.black_alone);
   return set_outputs(page, request.colorants);
 }

@@ -148,8 +148,7 @@ TEST_F(Intercepts, imagesHaveTheirOwnAndSayHowTheyOverprint) {
   EXPECT_EQ(overprinted(kShadingColor), (Ink{0, 2}));
   run("0 setgray");
   sample(kImageColor, {0.5f});
-  // Black may have come by a conversion, and a soft shadow leaves it.
-  EXPECT_EQ(overprinted(kImageColor), (Ink{0, 1, 2, 3}));
+  EXPECT_EQ(overprinted(kImageColor), (Ink{0, 1, 2}));
 }
 
 TEST_F(Intercepts, imageEditorsSpacesAreReplacedOnRequest) {

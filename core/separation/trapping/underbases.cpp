@@ -24,12 +24,6 @@ pixel_box with_neighbours(const pixel_box& box) {
   return {box.x1 - kNear, box.y1 - kNear, box.x2 + kNear, box.y2 + kNear};
 }
 
-// Neighbours have the pixels between them in common.
-pixel_box inside(const pixel_box& box) {
-  const int32_t x = box.x2 - box.x1 > 1, y = box.y2 - box.y1 > 1;
-  return {box.x1 + x, box.y1 + y, box.x2 - x, box.y2 - y};
-}
-
 bool meet(const pixel_box& a, const pixel_box& b) {
   pixel_box both;
   return intersect(a, b, both);
@@ -144,7 +138,7 @@ class Underbases {
     leave_out(below);
     const auto may_lie_below = [&](size_t i) { return !inks_[i].process && !has_ink(below, i); };
     for (size_t i = 0; i < inks_.size(); ++i) {
-      if (may_lie_below(i)) forget_what_changes_nothing(i);
+      if (may_lie_below(i)) forget_covered(i);
     }
     for (size_t i = 0; i < inks_.size(); ++i) {
       if (may_lie_below(i)) find(i);
@@ -160,8 +154,7 @@ class Underbases {
 
  private:
   // A plate may clear the ground of each thing, and lay its ink solid over all of them in the end.
-  // Nor does it matter what clears white or varnish where there is none.
-  void forget_what_changes_nothing(size_t ink) {
+  void forget_covered(size_t ink) {
     std::vector<size_t> users, present;
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (!has_ink(touched_[at], ink)) continue;
@@ -183,14 +176,6 @@ class Underbases {
         }
         if (label->contains(objects_[at].box) && looks >= 0) forget(at);
       }
-    }
-    for (size_t at : users) {
-      if (!is_light(ink) || !has_ink(touched_[at], ink) || has_ink(present_in(at), ink)) continue;
-      const auto lies_below = [&](size_t other) {
-        return other < at && meet(objects_[other].box, inside(objects_[at].box));
-      };
-      if ((looks -= std::ssize(present)) >= 0 && std::ranges::none_of(present, lies_below))
-        forget(at);
     }
   }
 
@@ -324,7 +309,7 @@ class Underbases {
       if ((touched_[at] & others) && covers(objects_[at], box)) others &= ~touched_[at];
     }
     for (size_t at = user; others && at-- > 0;) {
-      if (!(touched_[at] & others) || !meet(objects_[at].box, inside(box))) continue;
+      if (!(touched_[at] & others) || !meet(objects_[at].box, box)) continue;
       if (has_any(at, others)) return false;
       if (covers(objects_[at], box)) others &= ~touched_[at];
     }

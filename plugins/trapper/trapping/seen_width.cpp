@@ -14,39 +14,37 @@ class WidthSeer {
       : prim_(prim), enough_(enough), grid_(veGrid(viewport)) {}
 
   VeSeenWidth see() {
-    // Nearly all lines are as wide as their strokes, and nearly all shapes wider than enough.
-    const VeSeenWidth plain = {is_line_ ? own_ : HUGE_VAL};
     constexpr size_t kFewLooks = 8, kLooks = 40;
-    size_t as_plain = 0, looks = 0;
+    size_t as_stroked = 0, looks = 0;
     look_along(kFewLooks, [&](GPS_point p, GPS_point in) {
-      if (!shows(p + in * rip_pixel()) || meets_itself(p, in)) return;
+      if (!is_edge(p, in)) return;
       looks++;
-      as_plain += is_line_ ? is_as_stroked(p, in) : shows(p + in * enough_);
+      as_stroked += is_as_stroked(p, in);
     });
-    if (4 * as_plain >= (is_line_ ? 3 : 2) * looks) return plain;
+    if (looks > 0 && 4 * as_stroked >= 3 * looks) return {own_};  // as nearly all lines are
 
     looks = 0;
-    size_t round_others = 0, merged = 0;
+    size_t round_others = 0;
     look_along(kLooks, [&](GPS_point p, GPS_point in) {
       looks++;
-      if (!shows(p + in * rip_pixel()) || shows(p - in * rip_pixel()) || meets_itself(p, in))
-        return;
+      if (!is_edge(p, in)) return;
       const double width = widths_.emplace_back(width_from(p, in));
       round_others += width < enough_ && surrounds(p + in * (width + rip_pixel()));
     });
-    if (is_line_ && merged > 2 * widths_.size()) return {HUGE_VAL, text_};
-    if (widths_.empty()) return plain;
+    if (widths_.empty()) return {own_};
     std::ranges::sort(widths_);
     const auto share = [&](double part) { return widths_[size_t(double(widths_.size()) * part)]; };
-    // Other shapes may be as thin, or cut up by others: they have the whole trap, so that no paper
-    // shows. Of a stroke, the fill may hide the inner side.
-    const bool is_contour = 10 * widths_.size() > (is_line_ ? 4 : 7) * looks &&
+    // Others may cut up a line, too: it has the whole trap, so that no paper shows. The fill may
+    // hide the inner side of a contour.
+    const bool is_contour = 10 * widths_.size() > 4 * looks &&
                             5 * round_others > 2 * widths_.size() &&
                             share(0.8) < 1.5 * share(0.2) + 2 * rip_pixel();
-    if (is_contour && (!is_line_ || share(0.8) < own_)) return {share(0.5)};
-    // A grid that lies along coloured rows has lines all the same.
-    const bool is_part = is_line_ && share(0.2) > 1.5 * own_ + 2 * rip_pixel();
-    return is_part ? VeSeenWidth{share(0.2), text_} : plain;
+    if (is_contour && share(0.8) < own_) return {share(0.5)};
+    // A grid that lies along coloured rows has lines all the same, and so has a chart whose axis
+    // goes on beside its bars.
+    const size_t lines = size_t(std::ranges::count(widths_, own_));
+    const bool is_part = 20 * lines <= widths_.size() && share(0.2) > 1.5 * own_ + 2 * rip_pixel();
+    return is_part ? VeSeenWidth{share(0.2), text_} : VeSeenWidth{own_};
   }
 
  private:
@@ -61,9 +59,10 @@ class WidthSeer {
     return true;
   }
 
-  // As where the lines of one stroke cross or join.
-  bool meets_itself(GPS_point p, GPS_point in) {
-    return is_line_ && grid_.shown_at(p + in * (own_ + kRounding * rip_pixel())) == &prim_;
+  // Where its colour shows on this side alone; the lines of one stroke may cross or join.
+  bool is_edge(GPS_point p, GPS_point in) {
+    return shows(p + in * rip_pixel()) && !shows(p - in * rip_pixel()) &&
+           grid_.shown_at(p + in * (own_ + kRounding * rip_pixel())) != &prim_;
   }
   bool is_as_stroked(GPS_point p, GPS_point in) {
     const double rounding = kRounding * rip_pixel();
@@ -72,7 +71,7 @@ class WidthSeer {
   }
 
   double width_from(GPS_point p, GPS_point in) {
-    if (is_line_ && is_as_stroked(p, in)) return own_;
+    if (is_as_stroked(p, in)) return own_;
     constexpr int kSteps = 8, kHalves = 4;
     double shown = 0, ended = 0;
     for (int i = 1; i <= kSteps && ended == 0; i++) {
@@ -129,7 +128,6 @@ class WidthSeer {
   }
 
   VePrim& prim_;
-  const bool is_line_ = prim_.has_object_width();
   const double own_ = prim_.stroke_width;
   const double enough_;
   VePageGrid& grid_;

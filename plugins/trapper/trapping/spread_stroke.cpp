@@ -15,23 +15,16 @@ bool is_small_text(const VePrim& prim) {
   return text && text->size > 0 && text->size < ve().params.small_text_threshold;
 }
 
-// A trap takes no more than a share of a line, and a shape that traps from both sides would cover
-// counts as one. Under black they may meet.
-VeSeenWidth seen_width(VePrim& prim, bool receives) {
+// A trap takes no more than a share of a line. Under black those from both sides may meet.
+// `may_hide` tells whether what others leave of it counts.
+VeSeenWidth seen_width(VePrim& prim, bool may_hide) {
   const double normal = VeGetCurDefaultSpreadWidth(kNormalWidth),
                enough = normal / std::max<double>(ve().params.trap_width_ratio_limit, 1e-3);
   const double own = prim.stroke_width;
-  if (!prim.object || vePrimIsIndeterminate(prim) || vePrimText(prim) ||
-      (!prim.has_object_width() && !receives))
+  if (!prim.has_object_width() || !prim.object || vePrimIsIndeterminate(prim) || own >= 4 * enough)
     return {};
-  const bool is_black = RipColour::of(prim).is_black();
-  if (!prim.has_object_width()) {
-    if (is_black) return {};
-    return veSeeWidth(prim, 2 * normal, *ve().current_vp);
-  }
-  if (own >= 4 * enough) return {};
   VeSeenWidth seen = veSeeWidth(prim, enough, *ve().current_vp);
-  if (!receives || is_black) seen.width = std::max(seen.width, own);
+  if (!may_hide || RipColour::of(prim).is_black()) seen.width = std::max(seen.width, own);
   return seen;
 }
 
@@ -51,7 +44,9 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
   double most = HUGE_VAL;
   bool has_small_text = false;
   for (VePrim* prim : {&info.receiver, &info.spreader}) {
-    const VeSeenWidth seen = seen_width(*prim, prim == &info.receiver);
+    // A blend shows in whole pixels: the share of a fine contour would be none.
+    const bool may_hide = prim == &info.receiver && !vePrimIsIndeterminate(info.spreader);
+    const VeSeenWidth seen = seen_width(*prim, may_hide);
     most = std::min(most, seen.width * ve().params.trap_width_ratio_limit);
     has_small_text = has_small_text || is_small_text(seen.text ? *seen.text : *prim);
   }
