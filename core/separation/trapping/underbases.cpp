@@ -162,7 +162,6 @@ class Underbases {
       if (has_ink(present_in(at), ink)) present.push_back(at);
     }
     int64_t looks = 1 << 24;
-    const auto forget = [&](size_t at) { touched_[at] &= ~(InkSet{1} << ink); };
     for (size_t above : std::views::reverse(present)) {
       const trap_object& fill = objects_[above];
       if (!is_solid(fill, ink) || fill.first().state->pattern) continue;
@@ -174,7 +173,7 @@ class Underbases {
           failed_ = true;
           return;
         }
-        if (label->contains(objects_[at].box) && looks >= 0) forget(at);
+        if (label->contains(objects_[at].box) && looks >= 0) touched_[at] &= ~(InkSet{1} << ink);
       }
     }
   }

@@ -16,7 +16,7 @@ struct VePlacement {
   bool mirror_y = false;
 };
 
-// How wide a primitive's colour shows, together with others of that colour.
+// How wide a stroke's colour shows, together with shapes of that colour.
 struct VeSeenWidth {
   double width = HUGE_VAL;
   VePrim* text = nullptr;  // that it goes on in

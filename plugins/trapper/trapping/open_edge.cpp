@@ -143,14 +143,6 @@ double veLength(const PathRef& path) {
   return sum;
 }
 
-double veAreaWithin(const PathRef& path) {
-  double twice = 0;
-  for (GPS_path_walk walk(*path); const GPS_pathelement* element = walk.next();) {
-    if (element->kind != SegmentKind::moveto) twice += cross(element->from, element->to);
-  }
-  return std::abs(twice) / 2;
-}
-
 VeEdge::VeEdge(const PathRef& path, double shortest) : path_(path), shortest_(shortest) {
   const PathRef flat = GPS_flatten_path(path, gstate().flatness);
   edge_.lines.reserve(flat->segments().size());

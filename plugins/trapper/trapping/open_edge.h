@@ -27,7 +27,6 @@ void veForEachChain(const PathRef& edge, Each each) {
 }
 
 double veLength(const PathRef& path);
-double veAreaWithin(const PathRef& path);
 
 // Chains of lines, of which more and more is hidden.
 class VeEdge {

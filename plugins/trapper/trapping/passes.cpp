@@ -49,7 +49,7 @@ bool clip_to_receiver(VePrim& receiver, const GPS_box& box) {
 // lies between, such as those of its shadow. Finding that decides other pairs, and there is one
 // colour for all.
 bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewport) {
-  if (!ve().has_indeterminate_prims) return true;
+  if (!ve().has_indeterminate_prims || receiver.real_choked == false) return true;
   SpreadColor& colour = *ve().spread_colour;
   const std::span tints(colour.values(), size_t(separation_count()));
   const Vec<float> kept(tints.begin(), tints.end());

@@ -39,7 +39,9 @@ class WidthSeer {
     const bool is_contour = 10 * widths_.size() > 4 * looks &&
                             5 * round_others > 2 * widths_.size() &&
                             share(0.8) < 1.5 * share(0.2) + 2 * rip_pixel();
-    if (is_contour && share(0.8) < own_) return {share(0.5)};
+    // Under black, traps from both sides may meet.
+    if (is_contour && share(0.8) < own_)
+      return {RipColour::of(prim_).is_black() ? own_ : share(0.5)};
     // A grid that lies along coloured rows has lines all the same, and so has a chart whose axis
     // goes on beside its bars.
     const size_t lines = size_t(std::ranges::count(widths_, own_));

@@ -15,16 +15,19 @@ bool is_small_text(const VePrim& prim) {
   return text && text->size > 0 && text->size < ve().params.small_text_threshold;
 }
 
-// A trap takes no more than a share of a line. Under black those from both sides may meet.
-// `may_hide` tells whether what others leave of it counts.
+// Of a line, of which a trap takes no more than a share. `may_hide` tells whether it matters what
+// others leave of it.
 VeSeenWidth seen_width(VePrim& prim, bool may_hide) {
-  const double normal = VeGetCurDefaultSpreadWidth(kNormalWidth),
-               enough = normal / std::max<double>(ve().params.trap_width_ratio_limit, 1e-3);
+  constexpr double kNested = 4;  // of a wider stroke, contours above it leave enough
+  const double enough = VeGetCurDefaultSpreadWidth(kNormalWidth) /
+                        std::max<double>(ve().params.trap_width_ratio_limit, 1e-3);
   const double own = prim.stroke_width;
-  if (!prim.has_object_width() || !prim.object || vePrimIsIndeterminate(prim) || own >= 4 * enough)
+  if (!prim.has_object_width() || !prim.object || vePrimIsIndeterminate(prim) ||
+      own >= kNested * enough) {
     return {};
+  }
   VeSeenWidth seen = veSeeWidth(prim, enough, *ve().current_vp);
-  if (!may_hide || RipColour::of(prim).is_black()) seen.width = std::max(seen.width, own);
+  if (!may_hide) seen.width = std::max(seen.width, own);
   return seen;
 }
 
