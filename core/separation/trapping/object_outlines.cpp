@@ -492,6 +492,18 @@ const vignette_area* outline_of_blend(const dl_object& object) {
   return area.edges && clip_of_outline(object) ? &area : nullptr;
 }
 
+bool edges_around(const PixelPolygons& polygons, const pixel_box& box, edge_list*& edges) {
+  EdgeBuilder builder(box);
+  return for_polygons(std::span(polygons),
+                      [&](std::span<const polygon_point> points) {
+                        builder.edge_moveto(points.back().x, points.back().y);
+                        return std::ranges::all_of(points, [&](const polygon_point& to) {
+                          return builder.fill_edge_lineto(to.x, to.y);
+                        });
+                      }) &&
+         builder.edge_list_close(edges);
+}
+
 }  // namespace
 
 bool outline_of_box(const pixel_box& box, Outline& outline) {
@@ -624,6 +636,17 @@ bool for_runs_of_object(const dl_object& object, const pixel_box& box, const Pix
   return for_pixel_runs(box, paint, each);
 }
 
+bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,
+                      edge_list*& edges) {
+  PixelPolygons polygons;
+  const auto paint = [&](RenderContext& context) {
+    CoverPainter painter(context, nullptr);
+    return std::ranges::all_of(objects,
+                               [&](const dl_object* object) { return painter.paint(*object); });
+  };
+  return trace_pixels(box, false, paint, polygons) && edges_around(polygons, box, edges);
+}
+
 bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground& ground,
                   bool& whole, edge_list*& rest) {
   GroundInks inks(ground, &trap);
@@ -653,15 +676,7 @@ bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground
   if (!trace_pixels(box, false, paint, polygons)) return false;
   whole = !inks.found_paper();
   if (whole) return true;
-  EdgeBuilder builder(box);
-  return for_polygons(std::span(polygons),
-                      [&](std::span<const polygon_point> points) {
-                        builder.edge_moveto(points.back().x, points.back().y);
-                        return std::ranges::all_of(points, [&](const polygon_point& to) {
-                          return builder.fill_edge_lineto(to.x, to.y);
-                        });
-                      }) &&
-         builder.edge_list_close(rest);
+  return edges_around(polygons, box, rest);
 }
 
 bool density_below(std::span<const dl_member> shape, const pixel_box& box,

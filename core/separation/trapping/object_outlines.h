@@ -45,6 +45,11 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
 [[nodiscard]] bool for_runs_of_object(const dl_object& object, const pixel_box& box,
                                       const PixelRunCall& each);
 
+// Of all pixels that any of them has within the box. The edges lie in the page's pool, and are null
+// for none.
+[[nodiscard]] bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,
+                                    edge_list*& edges);
+
 // What a trap lies on.
 struct trap_ground {
   std::span<const dl_object* const> objects;  // from below, those that count

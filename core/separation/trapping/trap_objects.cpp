@@ -255,27 +255,53 @@ bool TrapObjects::add_colour(const KnownColour& known) {
   return colours_.push(colour);
 }
 
+const trap_colour* TrapObjects::panel_below(const trap_object& object) {
+  std::span<const uint32_t> near;
+  if (!tree_.find(object.box, near)) return nullptr;
+  for (auto next = std::ranges::lower_bound(near, number_of(object)); next != near.begin();) {
+    const trap_object& below = objects_[*--next - 1];
+    const trap_colour* panel = colour(below.colour);
+    if (panel && !panel->inert && unite(below.box, object.box) == below.box) return panel;
+  }
+  return nullptr;
+}
+
 // In no ink more than nearly all of it has: a blend may run out into its ground, and then nothing
-// of it is wanted beyond. As dense as nearly all of it is in all inks together, for a blend from
-// cyan to magenta is light nowhere.
+// of it is wanted beyond. But one between two inks that its ground lacks has half of both. As dense
+// as nearly all of it is in all inks together, for a blend from cyan to magenta is light nowhere.
 bool TrapObjects::find_common_colour(trap_object& varied) {
   if (varied.common_colour) return true;
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
   GroundObjects ground;
   if (!tints || !add_ground(varied, varied.box, ground)) return false;
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
-  const auto find_density = [&](std::span<const trap_ink> inks, float& density) {
-    if (!density_below(varied.pieces, varied.box, {ground, inks, 0}, 1 / 16.0, density))
-      return false;
+  constexpr double kNearlyAll = 1 / 16.0;
+  const auto find_density = [&](std::span<const trap_ink> inks, double share, float& density) {
+    if (!density_below(varied.pieces, varied.box, {ground, inks, 0}, share, density)) return false;
     if (density == kNoDensity) density = 0;
     return true;
   };
-  for (const trap_ink& ink : inks_) {
+  const trap_colour* panel = panel_below(varied);
+  std::vector<trap_ink> foreign;  // to the panel
+  float alone = 0, together;
+  for (size_t i = 0; i < inks_.size(); ++i) {
     float density;
-    if (!find_density({&ink, 1}, density)) return false;
-    *tints++ = ink.tint_of(density);
+    if (!find_density({&inks_[i], 1}, kNearlyAll, density)) return false;
+    tints[i] = inks_[i].tint_of(density);
+    if (!panel || panel->tints[i] > 0) continue;
+    foreign.push_back(inks_[i]);
+    alone += density;
   }
-  if (!find_density(inks_, colour.density)) return false;
+  if (!find_density(inks_, kNearlyAll, colour.density) ||
+      !find_density(foreign, kNearlyAll, together)) {
+    return false;
+  }
+  for (size_t i = 0; alone < together / 2 && i < inks_.size(); ++i) {
+    float density;
+    if (panel->tints[i] > 0) continue;
+    if (!find_density({&inks_[i], 1}, 0.5, density)) return false;
+    tints[i] = inks_[i].tint_of(density);
+  }
   for (size_t i = 0; i < inks_.size(); ++i) {
     if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;
     if (has_ink(varied.underbase, i) || !has_ink_somewhere(varied, i))

@@ -123,6 +123,8 @@ class TrapObjects {
   bool settle_overprints(const pixel_box& page);
   bool settle_by_inks_near(const pixel_box& page);
   bool find_colour(trap_object& object);
+  // The topmost flat colour that may lie under all of it, or null.
+  const trap_colour* panel_below(const trap_object& object);
   bool add_colour(const KnownColour& known);
 
   mm_pool* pool_;

@@ -12,6 +12,7 @@
 #include "core/dl/prepare_paint.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/page_frame.h"
+#include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/trapping.h"
 #include "core/separation/trapping/zone_run.h"
 
@@ -51,6 +52,7 @@ class TrappedBands {
 
   bool add(const trap_object& object) {
     if (!object.is_veil && !finish()) return false;
+    if (!find_chokes_above(object) || !add_taken_inks(object)) return false;
     for (const dl_member& piece : object.pieces.subspan(object.is_background())) {
       const bool done = object.underbase == kAllInks ? add_underbase(piece)
                         : object.chokes              ? add_where_not_choked(object, piece)
@@ -62,7 +64,9 @@ class TrappedBands {
       replaced_ |= inks_touched(object.first(), inks_);
       last_veil_ = objects_.number_of(object);
     }
-    return add(object.fills) && add(object.traps) && trapping_goes_on();
+    const bool done = add(object.fills) && add(object.traps);
+    chokes_above_ = nullptr;
+    return done && trapping_goes_on();
   }
 
   // A soft shadow, which may come in strips, has its ink to itself. So it takes the traps away that
@@ -75,6 +79,10 @@ class TrappedBands {
 
  private:
   bool add(const dl_member& member) {
+    return chokes_above_ ? add_by_chokes(member, true, nullptr) : add_to_bands(member);
+  }
+
+  bool add_to_bands(const dl_member& member) {
     return dl_bands_add_object(bands_, store_.pool(), member.object, member.bounds) !=
            AddResult::no_memory;
   }
@@ -110,6 +118,77 @@ class TrappedBands {
     }
     solid->color = color.entry;
     return store_.keep(color.entry) && add({solid, piece.bounds});
+  }
+
+  // Where an object gives way the picture below goes on, but nothing that overprints that: its
+  // shadow or a panel would eat lettering.
+  bool find_chokes_above(const trap_object& object) {
+    const trap_colour* colour = objects_.colour(object.colour);
+    if (!object.is_veil && (!colour || !colour->overprints)) return true;
+    std::span<const uint32_t> near;
+    if (!objects_.tree().find(object.box, near)) return false;
+    std::vector<const dl_object*> choked;
+    pixel_box box = kNoPixels;
+    const auto above = std::ranges::upper_bound(near, objects_.number_of(object));
+    for (const uint32_t number : std::span(above, near.end())) {
+      const trap_object& other = *objects_.object(number);
+      if (!other.chokes || objects_.colour(other.colour)->overprints) continue;
+      for (const dl_member& piece : other.pieces) choked.push_back(piece.object);
+      box = unite(box, other.box);
+    }
+    return choked.empty() ||
+           (edges_of_objects(choked, box, chokes_above_) && store_.keep(chokes_above_));
+  }
+
+  // With the chokes above left out, or with only those. Blends have a clip for each member.
+  bool add_by_chokes(const dl_member& member, bool outside, const dl_color_cursor* color) {
+    if (member.object->kind == DlKind::group) {
+      dl_member_list& list = static_cast<dl_group*>(member.object)->members;
+      for (dl_member_block* block = list.first; block; block = block->next) {
+        if (!std::ranges::all_of(block->members(), [this](auto& each) { return add(each); }))
+          return false;
+      }
+      return true;
+    }
+    dl_object* part = dl_object_alias(store_.pool(), *member.object);
+    if (!part) return false;
+    dl_state state = *part->state;
+    trap_clip clip = {state.clip->box, state.clip->shapes()};
+    if (!clip.add(store_, *chokes_above_, kFillNonzero, outside)) return false;
+    state.clip = clip.shapes;
+    if (color) {
+      part->color = color->entry;
+      part->flags = color->color_flags | (part->flags & (kDlBeginPagePaint | kDlEndPagePaint));
+    }
+    return (part->state = store_.copy(state)) && add_to_bands({part, member.bounds});
+  }
+
+  // What a panel takes away of the picture doesn't come back under its lettering.
+  bool add_taken_inks(const trap_object& object) {
+    const trap_colour* colour = objects_.colour(object.colour);
+    std::span<const uint32_t> near;
+    if (!chokes_above_ || !colour) return true;
+    if (!objects_.tree().find(object.box, near)) return false;
+    std::vector<float> tints(inks_.size(), SpreadColor::kAbsent);
+    for (const uint32_t number : near) {
+      trap_object& below = *objects_.object(number);
+      if (&below == &object) break;
+      if (!below.is_varied() || below.is_veil || below.is_inert()) continue;
+      if (!objects_.find_common_colour(below)) return false;
+      colour = objects_.colour(object.colour);  // there may be more of them now
+      const std::span common = objects_.colour(below.common_colour)->tints;
+      for (size_t i = 0; i < tints.size(); ++i) {
+        if (colour->tints[i] >= 0 && colour->tints[i] < common[i]) tints[i] = colour->tints[i];
+      }
+    }
+    if (std::ranges::all_of(tints, [](float tint) { return tint < 0; })) return true;
+    dl_color_cursor color;
+    dl_color_get_none(color);
+    return color_of_tints(inks_, tints, true, object.first().state->screen, color) &&
+           store_.keep(color.entry) &&
+           std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
+             return add_by_chokes(piece, false, &color);
+           });
   }
 
   static constexpr float kSame = 0.005f;
@@ -229,6 +308,7 @@ class TrappedBands {
   const std::vector<trap_ink>& inks_;
   dl_band* bands_;
   const bool negative_;
+  edge_list* chokes_above_ = nullptr;  // of the object at hand
   // Veils that have just been added, one behind the other.
   pixel_box veiled_ = kNoPixels;
   InkSet replaced_ = 0;

@@ -10,6 +10,7 @@
 #include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
@@ -36,8 +37,20 @@ bool has_inks(ProcessModel model) {
   return model != ProcessModel::gray && model != ProcessModel::rgb && model != ProcessModel::lab;
 }
 
+// The page setup may print all artwork larger or smaller. Flexo plates, which it shortens one way,
+// keep their sizes.
+double enlargement() {
+  constexpr double kRounding = 1e-4;
+  const ps_matrix& m = current_gstate->device.matrix;
+  const auto scale = [](double x, double y) {
+    return 72 * std::hypot(x / page_frame.resolution_x, y / page_frame.resolution_y);
+  };
+  const double largest = std::max(scale(m.a, m.b), scale(m.c, m.d));
+  return std::abs(largest - 1) < kRounding ? 1 : largest;
+}
+
 float as_size(double points) {
-  return static_cast<float>(points < kLargestSize ? points : kLargestSize);
+  return static_cast<float>(std::min(points * enlargement(), kLargestSize));
 }
 
 }  // namespace

@@ -74,19 +74,10 @@ PathRef rings_near(const PathRef& cut, VePrim& prim, VeVp& viewport) {
   return near;
 }
 
-// What overprints the image beside the receiver goes on where that gives way, and is cut only along
-// the rest of the edge.
-VeOutline area_to_cut_from_overprint(VePrim& prim, const VeSpreadInfo& info, VeVp& viewport) {
-  VeEdge edge(veGetChokeEdge(info, viewport));
-  const VeArea& area = veGrid(viewport).area_of(prim);
-  edge.hide_beyond(area, VeEdge::Where::outside, veSpreadLineWidth(info));
-  edge.hide_under(area, VeEdge::Sides::right);
-  return area_to_cut(info, edge.rest(), viewport);
-}
-
 // What of that area the primitive must give up: under a later object, only what that one hides.
 VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewport) {
   const bool is_own = &info.receiver == &prim;
+  if (!is_own && RipColour::of(prim).overprints()) return {GPS_new_path()};
   if (!is_own && vePrimText(prim) && !VePrimsZoneIntersect(prim, info.receiver)) {
     return {GPS_new_path()};
   }
@@ -95,9 +86,6 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
     return area_to_cut(info, veGetChokeEdge(info, viewport), viewport);
   });
   if (is_own) return cut;
-  const RipColour colour = RipColour::of(prim);
-  if (colour.overprints() && !colour.is_black())  // which never runs under lettering
-    cut = area_to_cut_from_overprint(prim, info, viewport);
   // One beside that image still has to show.
   if (vePrimIsIndeterminate(prim) && !cut.path->empty()) {
     cut = veGPSintersectupaths(cut, veGetClippedPrimPath({&info.spreader}, viewport));
