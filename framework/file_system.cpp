@@ -217,12 +217,7 @@ bool FwFileRename(fwError& error, const std::string& from, const std::string& to
     return FwErrorSetSystem(error, code, code == platform::Error::exists ? target : source);
   }
   if (!info.writable) return FwErrorSet(error, fwErrorAccessDenied, "File", source);
-  if (!FwFileCopy(error, source, target, replace)) return false;
-  // A newer file may have taken the name meanwhile.
-  platform::FileInfo now;
-  const bool is_same = stat_name(error, source, now) && now.device == info.device &&
-                       now.identity == info.identity && now.modified == info.modified;
-  return !is_same || delete_path(error, source);
+  return FwFileCopy(error, source, target, replace) && delete_path(error, source);
 }
 
 bool FwFileDelete(fwError& error, const std::string& name) {

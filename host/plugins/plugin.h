@@ -720,8 +720,9 @@ struct JobCloseBlock {
   // nowhere when it has been deleted. They last until its next call.
   const char* file = nullptr;
   const char* place = nullptr;
-  int64_t stays = 0;         // it is where it was
-  int64_t without_page = 0;  // nothing has come out, whether or not it has failed
+  int64_t stays = 0;                 // it is where it was
+  int64_t without_page = 0;          // nothing has come out, whether or not it has failed
+  const FpFileInfo* read = nullptr;  // the file that the job named, as it was when it was opened
 };
 
 struct ChannelStopBlock {

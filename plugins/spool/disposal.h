@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "plugins/spool/folder_files.h"
 #include "plugins/support/messages.h"
@@ -19,5 +20,8 @@ struct JobFile {
 bool spool_delete_file(PfiMessageBuffer& messages, const JobFile& file);
 bool spool_move_file(PfiMessageBuffer& messages, const JobFile& file,
                      const std::string& destination);
+// Files that a program was just taking away when it was killed have their names again. True when
+// there were some among these.
+bool spool_give_back(const std::string& folder, const std::vector<FileFacts>& files);
 
 }  // namespace rip::plugin::spool

@@ -13,7 +13,7 @@ constexpr int64_t kCannotWrite = 5, kNoJob = 6;
 
 constexpr uint32_t kServices[] = {
     0x2001, 0x2002, 0x2008,                          // error records
-    0x3001, 0x3002, 0x3006, 0x3008, 0x3009,          // files
+    0x3001, 0x3002, 0x3006, 0x3007, 0x3008, 0x3009,  // files
     0x300A, 0x300B, 0x300C, 0x300D,                  // folders
     0x3020, 0x3028, 0x3029,                          // what they are
     0x5001, 0x6001,                                  // the monitor, PostScript's names
@@ -111,7 +111,7 @@ class SpoolPlugin : public InputPlugin {
   void close_job(JobCloseBlock& block) override {
     if (!(block.modes & kJobRead)) return;
     const EndedJob& ended =
-        channel_of(block.channel).end_job(block.failed != 0, block.without_page != 0);
+        channel_of(block.channel).end_job(block.failed != 0, block.without_page != 0, block.read);
     if (!ended.file.empty()) block.file = ended.file.c_str();
     if (!ended.place.empty()) block.place = ended.place.c_str();
     block.stays = ended.stays;

@@ -31,11 +31,15 @@ std::optional<std::string> first_bytes(const std::string& path) {
 
 }  // namespace
 
+FileStamp stamp_of(const FpFileInfo& info) {
+  return {info.modified, info.created, info.size};
+}
+
 std::optional<FileFacts> facts_of(const std::string& path) {
   FpFileInfo info;
   if (!host::FwFileGetInfo(HostError(), path.c_str(), &info, 0)) return {};
   return FileFacts{.name = path.substr(path.rfind('/') + 1),
-                   .stamp = {info.modified, info.created, info.size},
+                   .stamp = stamp_of(info),
                    .is_file = info.kind == FpFileInfo::kFile,
                    .writable = host::FwFileAttributesWritable(info.attributes) != 0};
 }
@@ -105,13 +109,19 @@ bool have_same_contents(const std::string& a, const std::string& b) {
   return true;
 }
 
+bool is_on_same_disk(const std::string& a, const std::string& b) {
+  platform::FileInfo first, second;
+  return platform::stat_path(a, first) != platform::Error::none ||
+         platform::stat_path(b, second) != platform::Error::none || first.device == second.device;
+}
+
 bool has_room_for(const std::string& path, const std::string& folder) {
-  platform::FileInfo file, target;
+  platform::FileInfo file;
   platform::DiskSpace space;
-  return platform::stat_path(path, file) != platform::Error::none ||
-         platform::stat_path(folder, target) != platform::Error::none ||
+  return is_on_same_disk(path, folder) ||
+         platform::stat_path(path, file) != platform::Error::none ||
          platform::disk_space(folder, space) != platform::Error::none ||
-         file.device == target.device || space.free > uint64_t(file.size);
+         space.free > uint64_t(file.size);
 }
 
 bool is_same_folder(const std::string& a, const std::string& b) {

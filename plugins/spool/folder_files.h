@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "framework/plugin_records.h"
+
 namespace rip::plugin::spool {
 
 // What changes when a file is written or another takes its name.
@@ -31,6 +33,7 @@ struct FolderIdentity {
   bool operator==(const FolderIdentity&) const = default;
 };
 
+FileStamp stamp_of(const FpFileInfo& info);
 std::optional<FileFacts> facts_of(const std::string& path);
 // When it was copied or written; of one that has come while the folder was watched, also when it
 // was moved there.
@@ -49,6 +52,7 @@ bool may_be_read(const std::string& path);
 // Whether its first bytes are those of a kind of job.
 bool spool_known_format(const std::string& path);
 bool have_same_contents(const std::string& a, const std::string& b);
+bool is_on_same_disk(const std::string& a, const std::string& b);
 // Whether the file can go there: on its way to another volume it is copied.
 bool has_room_for(const std::string& path, const std::string& folder);
 // Also by two different ways, and before the folder is there.

@@ -210,11 +210,12 @@ bool JobTable::begin_job() {
   running_ = &entries_.at(first->name);
   running_->state = State::running;
   running_->home = identity_of(folder_).value_or(FolderIdentity());
-  return running_file_unchanged();
+  return running_file_unchanged(running_->stamp);
 }
 
-bool JobTable::running_file_unchanged() {
+bool JobTable::running_file_unchanged(const FileStamp& read) {
   const std::optional<FileFacts> now = facts_of(folder_ + running_->name);
+  if (now && now->stamp == read) running_->stamp = read;
   if (now && now->stamp == running_->stamp) return true;
   if (now) {
     restart_wait(*running_, now->stamp);

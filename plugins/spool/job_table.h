@@ -25,7 +25,7 @@ struct JobEntry {
   };
 
   std::string name;
-  FileStamp stamp;         // while it runs: as it was at the start
+  FileStamp stamp;         // while it runs: as it was when it was chosen
   int64_t arrived = 0;     // as `time_of_arrival` has it
   int64_t came = arrived;  // when it takes its place in the queue
   State state = State::waiting;
@@ -75,8 +75,9 @@ class JobTable {
   const FileStamp& stamp_of(const std::string& name) const { return entries_.at(name).stamp; }
   // The candidate runs, unless it has changed at the last moment.
   bool begin_job();
-  // False when the file is another one by now, which then waits for its own turn.
-  bool running_file_unchanged();
+  // False when the file is another one by now, which then waits for its own turn. It may have taken
+  // the name just before that was opened: `read` is what has run.
+  bool running_file_unchanged(const FileStamp& read);
   // Whoever looks for it can't tell what has become of it.
   bool running_file_is_away() const;
   // For the running one, and for those that were owed.

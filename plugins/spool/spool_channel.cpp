@@ -51,6 +51,8 @@ uint32_t SpoolChannel::now() const {
 
 bool SpoolChannel::spool_scan_folder() {
   std::optional<std::vector<FileFacts>> files = files_in(folder(kSpoolFolder));
+  if (files && spool_give_back(folder(kSpoolFolder), *files))
+    files = files_in(folder(kSpoolFolder));
   if (!files) {
     states_[kSpoolFolder] = FolderState::unchecked;  // so that the operator hears of it
     table_.forget_waiting();
@@ -174,7 +176,7 @@ void SpoolChannel::note_before_move(const std::string& name, bool failed) {
   note_ended_files();
 }
 
-const EndedJob& SpoolChannel::end_job(bool failed, bool without_page) {
+const EndedJob& SpoolChannel::end_job(bool failed, bool without_page, const FpFileInfo* read) {
   text_.clear();
   ended_ = {};
   if (const JobEntry* job = table_.running()) {
@@ -186,7 +188,7 @@ const EndedJob& SpoolChannel::end_job(bool failed, bool without_page) {
     if (table_.running_file_is_away()) {
       table_.keep(name, failed, JobEntry::State::owed);
       ended_.place = path;
-    } else if (table_.running_file_unchanged()) {
+    } else if (table_.running_file_unchanged(read ? stamp_of(*read) : job->stamp)) {
       note_before_move(name, failed);
       ended_.place = finish_file(name, failed, in_vain);
     } else if (is_file(path)) {

@@ -55,7 +55,7 @@ class SpoolChannel {
 
   bool serve();  // scans when it is time, and hands over what it can of the job's text
   bool begin_job();
-  const EndedJob& end_job(bool failed, bool without_page);
+  const EndedJob& end_job(bool failed, bool without_page, const FpFileInfo* read);
 
   ChannelBlock& block() { return block_; }
   const JobEntry* candidate() const { return table_.candidate(); }

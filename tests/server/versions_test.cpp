@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 #include <set>
+#include <thread>
 
 #include "platform/volumes.h"
 #include "tests/plugins/tiff_reader.h"
@@ -99,6 +100,83 @@ TEST(Versions, AJobsFileIsReadToItsEndWhateverTakesItsName) {
         << server.said();
     EXPECT_EQ(count_of(server.said(), "Error"), 0) << server.said();
   }
+}
+
+// Between the choice of a file and its opening lies the job's set-up.
+TEST(Versions, ACorrectionThatComesAtItsTurnPrintsOnce) {
+  Server server;
+  fs::create_directory(server.dv / "PrepFiles");
+  server.dv.write("PrepFiles/waits",
+                  "(it begins) = flush { (%os%go) status { exit } if } loop clear");
+  server.set("Inputs", "/Scan 1 /SizeWait 0");
+  server.set(Server::kProof, "/JobPrepFlag true /JobPrepFile (waits)");
+  server.drop("a", version(40));
+  server.start();
+  server.wait_for("it begins");
+  server.drop("a", version(50));
+  server.dv.write("go", "");
+  server.wait_for_all();
+  server.drop("b", version(60));
+  server.wait_for("File \"b\" gave");
+  server.wait_for_all();
+  server.stop();
+  ASSERT_EQ(server.files("Output"), (Names{"1. a00.TIF", "1. b00.TIF"})) << server.said();
+  EXPECT_EQ(version_of(server.dv / "Output/Proof/1. a00.TIF"), 50);
+}
+
+TEST(Versions, ACorrectionStaysWhileTheOldFileIsCopiedToAnotherDisk) {
+  const TestFolder disk("/dev/shm");
+  if (platform::mount_point(disk.path()) == "/") GTEST_SKIP() << "/dev/shm is no disk of its own";
+  Server server;
+  server.set("Inputs", "/Scan 1 /SizeWait 0 /DelOK false /Complete (" + disk.path() + "/)");
+  server.drop("a", version(40) + std::string(200 << 20, ' '));
+  server.dv.write("new", version(50));
+  server.start();
+  server.wait_until([&] { return !fs::is_empty(disk.path()); });
+  fs::rename(server.dv / "new", server.dv / "Spool/Proof/a");
+  server.wait_for("File \"a\" gave 1 page; it is now " + disk.path(), 2);
+  server.wait_for_all();
+  server.stop();
+  EXPECT_EQ(server.files("Output").size(), 2u) << server.said();
+  EXPECT_EQ(fs::file_size(disk / "a"), version(50).size());
+  EXPECT_GT(fs::file_size(disk / "a-1"), 200u << 20);
+}
+
+TEST(Versions, EachOfABatchsCorrectionsPrintsOnce) {
+  Server server;
+  server.set("Inputs", "/Scan 1 /SizeWait 0");
+  const auto name = [](int file) { return std::to_string(100 + file); };
+  constexpr int kFiles = 100;
+  for (int file = 0; file < kFiles; ++file) {
+    server.drop(name(file), version(40));
+    server.dv.write("new" + name(file), version(50));
+  }
+  server.start();
+  std::mt19937 random(1);
+  for (int file = 1; file < kFiles; file += 2) {
+    const std::string before = server.dv / ("Spool/Proof/" + name(file - 1));
+    server.wait_until([&] { return !fs::exists(before); });
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 10000));
+    fs::rename(server.dv / ("new" + name(file)), server.dv / ("Spool/Proof/" + name(file)));
+  }
+  server.wait_for_all();
+  server.stop();
+  std::map<std::string, int> came;
+  for (const std::string& page : server.files("Output")) {
+    if (version_of(server.dv / "Output/Proof/" + page) == 50) ++came[page.substr(3, 3)];
+  }
+  for (int file = 1; file < kFiles; file += 2) EXPECT_EQ(came[name(file)], 1) << name(file);
+}
+
+// In the moment in which a finished file is taken out of the folder it has another name.
+TEST(Versions, AFileThatWasBeingTakenAwayWhenTheServerWasKilledIsFound) {
+  Server server;
+  server.dv.write("Spool/Proof/.taken-a", version(40));
+  server.dv.write("Spool/Proof/.taken-b", version(40));
+  server.dv.write("Spool/Proof/b", version(50));
+  server.run();
+  ASSERT_EQ(server.files("Output"), (Names{"1. a00.TIF", "1. b00.TIF"})) << server.said();
+  EXPECT_EQ(version_of(server.dv / "Output/Proof/1. b00.TIF"), 50);
 }
 
 // Beneath a share that is not mounted they would be lost, as in a new folder.

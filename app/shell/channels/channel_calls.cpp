@@ -7,6 +7,7 @@
 #include "app/managers/page_setup_manager.h"
 #include "app/shell/alerts.h"
 #include "app/shell/gui_timers.h"
+#include "app/shell/jobs/job_file.h"
 #include "app/shell/memory_sizes.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/progress_slots.h"
@@ -192,7 +193,8 @@ class CloseCall final : public ChannelCall {
         block_{.channel = &channel.block,
                .failed = failed,
                .modes = told,
-               .without_page = channel.job_without_page},
+               .without_page = channel.job_without_page,
+               .read = JobFileWhenOpened()},
         modes_(modes) {}
 
  private:

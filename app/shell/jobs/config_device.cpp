@@ -102,9 +102,9 @@ void end_job() {
   const bool without_page = outcome.pages + outcome.left_out == 0 && !begun_before;
   JobEnded(failed);
   NoteJobFile({});
-  WatchJobFile({});
   forget_job_settings();
   end_config_job(job, failed, without_page);
+  WatchJobFile({});
   ReportJob(ended, outcome, failed);
   for (TextParam& param : std::span(status).last(2)) param.value.assign("");  // the job's own
 }
@@ -266,7 +266,8 @@ int32_t params_told = 0;
 
 ParamResult config_device_get_param(device_entry* /*device*/, device_param* param) {
   const device_param readable[] = {string_param(async.name, async.value),
-                                   string_param("ConfigRasters", job.rasters)};
+                                   string_param("ConfigRasters", job.rasters),
+                                   boolean_param("ConfigJobFileReplaced", IsJobFileReplaced())};
   Config::accept();
   const auto* found = param->name ? std::ranges::find(readable, param->key(), &device_param::key)
                                   : &readable[params_told++ % std::ssize(readable)];
@@ -331,7 +332,7 @@ constinit device_type config_device_type = [] {
   type.set_param = config_device_set_param;
   type.start_param = [](device_entry*) {
     params_told = 0;
-    return Config::accept(2);
+    return Config::accept(3);
   };
   type.get_param = config_device_get_param;
   type.dismount_device = [](device_entry*) { return Config::accept(); };
