@@ -327,11 +327,12 @@ int32_t trapcb_colors_equal(void*, TrapColour one, TrapColour other, int32_t* fl
          answer(flag, a->overprints == b->overprints && std::ranges::equal(a->tints, b->tints));
 }
 
+// Two black inks, such as those of texts in two languages, don't make each other richer.
 int32_t trapcb_color_is_super_black(void*, TrapColour number, int32_t* flag, int32_t* black) {
   const trap_colour* colour = colour_of(number);
+  const auto is_other = [](auto& ink, float tint) { return tint > 0 && !is_black(ink, tint); };
   return answer(colour) && answer(black, find_ink(*colour, is_black)) &&
-         answer(flag, *black >= 0 &&
-                          std::ranges::count_if(colour->tints, [](float t) { return t > 0; }) > 1);
+         answer(flag, *black >= 0 && find_ink(*colour, is_other) >= 0);
 }
 
 int32_t trapcb_color_value(void*, TrapColour number, int32_t separation, float* tint,

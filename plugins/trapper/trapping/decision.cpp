@@ -87,6 +87,12 @@ bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
   if (!black) return false;
   SpreadColor& colour = veFillSpreadColor(info.spreader_colour);
   veSetSpreadValue(colour, *black, 1);
+  for (int32_t i = 0; i < separation_count(); i++) {
+    const float tint = info.receiver_colour.value(i).value_or(0);
+    if (ask_rip<int32_t>(callbacks().trapcb_tint_is_black, i, tint)) {
+      veSetSpreadValue(colour, i, tint);
+    }
+  }
   info.colour = &colour;
   info.scaled = true;
   return true;
