@@ -64,7 +64,6 @@ class colorant_link {
   void overprint_decide(const float* values, color_marks marks, bool mode,
                         overprinting& decision) const;
 
-  SpaceKind source() const { return source_; }
   int inputs() const { return inputs_; }
   // In ascending order, each once.
   std::span<const int32_t> colorants() const { return {colorants_.get(), size_t(outputs_)}; }

@@ -73,11 +73,6 @@ bool image_color_converter::runs_procedures() const {
   return chain().first || wide_ || !system_params.TableBasedColor;
 }
 
-bool image_color_converter::is_gray() const {
-  const auto& as_set = chain().as_set;
-  return (as_set ? as_set->end : chain().end->inks()).source() == SpaceKind::device_gray;
-}
-
 bool image_color_converter::separable() const {
   return color_chain_device_is_identity(chain());
 }

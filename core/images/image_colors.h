@@ -27,7 +27,6 @@ class image_color_converter : private ExactColors {
   // Each output depends on the component in its own place alone.
   bool separable() const;
   bool runs_procedures() const;  // or may, when it converts
-  bool is_gray() const;          // set as device gray
   bool transparent() const { return transparent_; }
   bool wide() const { return wide_; }  // a level takes two bytes
 

@@ -11,7 +11,6 @@
 #include "core/colour/op_record.h"
 #include "core/colour/rendering_intents.h"
 #include "core/dl/clip_states.h"
-#include "core/dl/colored_ground.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/vignettes/vignette.h"
@@ -148,7 +147,6 @@ class ImageBuild {
   bool keep_what_colors_need();
   bool image_record_clip(image_dl_record& record) const;
   bool take_as_stencil();
-  bool leave_black_below();
 
   bool clip_record() { return object_ && image_record_clip(*object_->record); }
 
@@ -324,27 +322,6 @@ bool ImageBuild::take_as_stencil() {
   return made;
 }
 
-// Under a colour setup artwork has black ink that a shadow must not take away. But layout programs
-// let gray photographs overprint, too, and on a black panel these would vanish.
-bool ImageBuild::leave_black_below() {
-  const int32_t black = painted_colorant(page_colorants(*current_gstate), "Black");
-  if (!black_is_computed || object_->flags & kDlKnockout || object_->kind != DlKind::image ||
-      black < 0 || separation_ >= 0 || MemberCollector::current() || !colors_.is_gray() ||
-      !image_has_bare_corners(*object_->record, black,
-                              max_tint_level(object_->state->screen, black))) {
-    return true;
-  }
-  bool is_in_color;
-  if (!dl_colorant_is_in_color(black, object_->record->bounds, is_in_color)) return false;
-  if (!is_in_color) return true;
-  dl_color_cursor color;
-  dl_object_open_color(*object_, color);
-  const bool made =
-      dl_color_set_overprint(OverprintList::keep, OverprintMerge::unite, 1, &black, color);
-  dl_object_take_color(*object_, color);
-  return made;
-}
-
 bool ImageBuild::add() {
   if (!clip_record()) return true;
   if (!take_as_stencil()) return false;
@@ -354,7 +331,7 @@ bool ImageBuild::add() {
     on_page_->object_ = nullptr;
   }
   // What a data procedure has painted.
-  if (!end_vignette_run() || !dl_commit_object() || !leave_black_below()) return false;
+  if (!end_vignette_run() || !dl_commit_object()) return false;
   AddResult result = add_object_(object_, object_->record->bounds);
   if (result == AddResult::kept) {
     stats_count_object();

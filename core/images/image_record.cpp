@@ -131,22 +131,6 @@ bool stencil_paints(const image_dl_record& record) {
   return false;
 }
 
-bool image_has_bare_corners(const image_dl_record& record, int32_t colorant, uint16_t top) {
-  const ExpanderChannel* channel = image_expander_channel(record.expander, colorant);
-  if (!channel) return false;
-  const int lightest_ink = top - top / 32;  // compression leaves traces on paper
-  StoreInUse in_use(&record.store);
-  ImageSamples samples;
-  for (int32_t row : {0, record.window.rows - 1}) {
-    for (int32_t column : {0, record.window.columns - 1}) {
-      uint16_t level;
-      samples.expand(record.store, *channel, column, row, 1, &level);
-      if (samples.failed() || level < lightest_ink) return false;
-    }
-  }
-  return true;
-}
-
 Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level) {
   const ExpanderChannel* channel = image_expander_channel(record.expander, colorant);
   if (!channel) return Flatness::not_flat;

@@ -40,9 +40,6 @@ void image_dl_record_free(image_dl_record* record);
 Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level);
 // Whether a stencil paints any pixel at all.
 bool stencil_paints(const image_dl_record& record);
-// Whether the corners have next to no ink: those of drawings and soft shadows, not of photographs.
-// `top`: the colorant's top level.
-bool image_has_bare_corners(const image_dl_record& record, int32_t colorant, uint16_t top);
 // The level that all of them give, if there is one.
 std::optional<uint16_t> image_expander_only_level(const image_dl_record& record,
                                                   const ExpanderChannel& channel);

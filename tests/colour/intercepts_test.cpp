@@ -239,57 +239,6 @@ TEST_F(Intercepts, imagesAreManagedLikeFills) {
   EXPECT_EQ(halves(on_black.c_str()).first, (Ink{0, 204, 0, 51}));
 }
 
-// Black that a conversion has made is part of a colour. Photographs that overprint stay visible on
-// whatever they lie, and all pictures do on black panels.
-TEST_F(Intercepts, grayShadowsLeaveTheBlackOfColours) {
-  run("<< /DeviceRGB [/DeviceN [/Black /Yellow /Cyan] /DeviceRGB {}] >> intercept "
-      "/page { 0 0 8 8 rectfill } def /panel { 1 1 6 6 rectfill } def "
-      "/night { 0.4 0.6 0.8 setrgbcolor } def "
-      "/picture { /data exch def /bits exch def gsave true setoverprint 1 1 translate 6 6 scale "
-      "<< /ImageType 1 /Width 3 /Height 3 /BitsPerComponent bits /ImageMatrix [3 0 0 3 0 0] "
-      "/Decode [0 currentcolorspace 0 get /Indexed eq {255} {1} ifelse] /DataSource {data} >> "
-      "image grestore } def "
-      "/shadow { 8 <ffccff cc00cc ffccff> picture } def "
-      "/photograph { 8 <99ccff cc00cc ffcc99> picture } def "
-      "/gray { 0 setgray } def");
-  constexpr int kNight = 153;
-  struct Case {
-    const char* program;
-    int corner, side;  // the black there; 51 is the picture's own at its sides
-  };
-  const Case cases[] = {
-      {"night page gray shadow", kNight, kNight},
-      {"night page gray 1 <e0a0e0> picture", kNight, kNight},
-      {"night page [/Indexed /DeviceGray 255 {255 div}] setcolorspace shadow", kNight, kNight},
-      {"gsave 8 8 scale 1 1 8 [1 0 0 1 0 0] {<6699cc>} false 3 colorimage grestore gray shadow",
-       kNight, kNight},
-      {"<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 8 8] /Extend [true true] /Function "
-       "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.4 0.6 0.8] /C1 [0.4 0.8 0.6] >> >> shfill "
-       "gray shadow",
-       kNight, kNight},
-      {"night page gray 0 0 8 8 rectstroke shadow", kNight, kNight},
-      {"night page gray shadow shadow", kNight, kNight},
-      {"night 0 0 8 4 rectfill gray shadow", kNight, kNight},
-      {"night page gray photograph", 102, 51},
-      {"night page gray panel shadow", 0, 51},
-      {"night page true setoverprint gray panel shadow", 0, 51},
-      {"night page gray 4 4 5 0 360 arc fill shadow", 0, 51},
-      {"night page 0.6 0.4 0.4 1 setcmykcolor panel gray shadow", 0, 51},
-      {"night page 0.75 0.68 0.67 0.9 setcmykcolor panel gray shadow", 0, 51},
-      {"gray page gsave 4 4 4.9 0 360 arc 4 4 4.8 0 360 arc eoclip newpath night page grestore "
-       "gray shadow",
-       0, 51},
-      {"night 0 0 1 1 rectfill 0.5 setgray panel shadow", 0, 51},
-      {"0.6 0.4 0.4 0.6 setcmykcolor page gray shadow", 0, 51},  // nothing has been converted
-  };
-  for (const auto& [program, corner, side] : cases) {
-    ink("CMYK", std::string(program) + " 0 0 0 0 rectclip");
-    ASSERT_EQ(kept_pages.size(), 1u) << program;
-    EXPECT_EQ(kept_pages[0].pixel(1, 6, 4).at(3), corner) << program;
-    EXPECT_EQ(kept_pages[0].pixel(3, 6, 4).at(3), side) << program;
-  }
-}
-
 TEST_F(Intercepts, choosingARenderingCannotSpoilWhatIsBeingPainted) {
   for (std::string deed : {"newpath", "initgraphics", "0 0 1 1 rectclip", "{erasepage} stopped pop",
                            "{copypage} stopped pop"}) {
