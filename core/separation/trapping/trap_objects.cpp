@@ -300,7 +300,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     float density;
     if (panel->tints[i] > 0) continue;
     if (!find_density({&inks_[i], 1}, 0.5, density)) return false;
-    tints[i] = inks_[i].tint_of(density);
+    tints[i] = inks_[i].tint_of(std::min(density, together / 2));
   }
   for (size_t i = 0; i < inks_.size(); ++i) {
     if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;

@@ -50,7 +50,7 @@ class TrappedBands {
         bands_(bands),
         negative_(std::ranges::any_of(inks_, &trap_ink::negative)) {}
 
-  bool add(const trap_object& object) {
+  bool add(trap_object& object) {
     if (!object.is_veil && !finish()) return false;
     if (!find_chokes_above(object) || !add_taken_inks(object)) return false;
     for (const dl_member& piece : object.pieces.subspan(object.is_background())) {
@@ -79,7 +79,7 @@ class TrappedBands {
 
  private:
   bool add(const dl_member& member) {
-    return chokes_above_ ? add_by_chokes(member, true, nullptr) : add_to_bands(member);
+    return chokes_above_ ? add_outside_of_chokes(member) : add_to_bands(member);
   }
 
   bool add_to_bands(const dl_member& member) {
@@ -123,8 +123,11 @@ class TrappedBands {
   // Where an object gives way the picture below goes on, but nothing that overprints that: its
   // shadow or a panel would eat lettering.
   bool find_chokes_above(const trap_object& object) {
+    constexpr float kHairline = 0.5f;  // nobody sees where it ends
+    const dl_object& first = object.first();
     const trap_colour* colour = objects_.colour(object.colour);
     if (!object.is_veil && (!colour || !colour->overprints)) return true;
+    if (first.trap_role == TrapRole::stroke && first.trap_size <= kHairline) return true;
     std::span<const uint32_t> near;
     if (!objects_.tree().find(object.box, near)) return false;
     std::vector<const dl_object*> choked;
@@ -140,8 +143,8 @@ class TrappedBands {
            (edges_of_objects(choked, box, chokes_above_) && store_.keep(chokes_above_));
   }
 
-  // With the chokes above left out, or with only those. Blends have a clip for each member.
-  bool add_by_chokes(const dl_member& member, bool outside, const dl_color_cursor* color) {
+  // Blends have a clip for each member.
+  bool add_outside_of_chokes(const dl_member& member) {
     if (member.object->kind == DlKind::group) {
       dl_member_list& list = static_cast<dl_group*>(member.object)->members;
       for (dl_member_block* block = list.first; block; block = block->next) {
@@ -154,20 +157,18 @@ class TrappedBands {
     if (!part) return false;
     dl_state state = *part->state;
     trap_clip clip = {state.clip->box, state.clip->shapes()};
-    if (!clip.add(store_, *chokes_above_, kFillNonzero, outside)) return false;
+    if (!clip.add(store_, *chokes_above_, kFillNonzero, true)) return false;
     state.clip = clip.shapes;
-    if (color) {
-      part->color = color->entry;
-      part->flags = color->color_flags | (part->flags & (kDlBeginPagePaint | kDlEndPagePaint));
-    }
     return (part->state = store_.copy(state)) && add_to_bands({part, member.bounds});
   }
 
-  // What a panel takes away of the picture doesn't come back under its lettering.
-  bool add_taken_inks(const trap_object& object) {
-    const trap_colour* colour = objects_.colour(object.colour);
+  // What a panel or shadow takes away of the picture doesn't come back under its lettering.
+  bool add_taken_inks(trap_object& object) {
+    if (!chokes_above_) return true;
+    if (object.is_varied() && !objects_.find_common_colour(object)) return false;
+    const std::span own =
+        objects_.colour(object.is_varied() ? object.common_colour : object.colour)->tints;
     std::span<const uint32_t> near;
-    if (!chokes_above_ || !colour) return true;
     if (!objects_.tree().find(object.box, near)) return false;
     std::vector<float> tints(inks_.size(), SpreadColor::kAbsent);
     for (const uint32_t number : near) {
@@ -175,20 +176,35 @@ class TrappedBands {
       if (&below == &object) break;
       if (!below.is_varied() || below.is_veil || below.is_inert()) continue;
       if (!objects_.find_common_colour(below)) return false;
-      colour = objects_.colour(object.colour);  // there may be more of them now
       const std::span common = objects_.colour(below.common_colour)->tints;
       for (size_t i = 0; i < tints.size(); ++i) {
-        if (colour->tints[i] >= 0 && colour->tints[i] < common[i]) tints[i] = colour->tints[i];
+        if (own[i] >= 0 && own[i] < common[i] && !keeps_ink_below(object.first(), inks_[i]))
+          tints[i] = own[i];
       }
     }
     if (std::ranges::all_of(tints, [](float tint) { return tint < 0; })) return true;
     dl_color_cursor color;
     dl_color_get_none(color);
-    return color_of_tints(inks_, tints, true, object.first().state->screen, color) &&
-           store_.keep(color.entry) &&
-           std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
-             return add_by_chokes(piece, false, &color);
-           });
+    if (!color_of_tints(inks_, tints, true, object.first().state->screen, color) ||
+        !store_.keep(color.entry)) {
+      return false;
+    }
+    return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
+      trap_clip clip = {piece.bounds, piece.object->state->clip->shapes()};
+      dl_object* part;
+      if (object.is_varied()) {
+        dl_fill all = {*piece.object, chokes_above_, kFillNonzero};
+        all.kind = DlKind::fill;
+        part = store_.copy(all);
+      } else {
+        part = dl_object_alias(store_.pool(), *piece.object);
+        if (!clip.add(store_, *chokes_above_, kFillNonzero, false)) return false;
+      }
+      if (!part || !(part->state = clip.state_like(store_, part->state))) return false;
+      part->color = color.entry;
+      part->flags = color.color_flags | (part->flags & (kDlBeginPagePaint | kDlEndPagePaint));
+      return add_to_bands({part, piece.bounds});
+    });
   }
 
   static constexpr float kSame = 0.005f;
@@ -345,7 +361,7 @@ bool TrappedPage::make() {
   dl_band* bands = dl_new_bands(store_.pool(), &objects.all()[0].first());
   if (!bands) return false;
   TrappedBands trapped(store_, areas, objects, bands);
-  for (const trap_object& object : objects.all()) {
+  for (trap_object& object : objects.all()) {
     if (!trapped.add(object)) return false;
   }
   if (!trapped.finish()) return false;

@@ -107,13 +107,6 @@ Vec<VePrim*> VePageGrid::near(VePrim& prim) {
   return in(cells_of(prim), veClipCPrim(prim));
 }
 
-Vec<VePrim*> VePageGrid::near(const GPS_box& box) {
-  GPS_shape cells;
-  GPS_span_target target(cells, bounds_);
-  GPS_quad_render(target, GPS_transform_box(to_cells_, box).grown(kDoubt).corners());
-  return in(cells, box);
-}
-
 Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
   GPS_shape cells;
   GPS_span_target target(cells, bounds_);

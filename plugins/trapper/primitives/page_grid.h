@@ -17,7 +17,6 @@ class VePageGrid {
   Vec<VePrim*> near(VePrim& prim);
   // The same for what lies within `reach` of the lines of a path.
   Vec<VePrim*> near(const PathRef& path, double reach);
-  Vec<VePrim*> near(const GPS_box& box);
 
   // Whether an image or gradient shares a cell with the primitive.
   bool is_near_image(VePrim& prim);

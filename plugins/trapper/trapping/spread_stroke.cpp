@@ -22,9 +22,8 @@ VeSeenWidth seen_width(VePrim& prim, bool may_hide) {
   const double enough = VeGetCurDefaultSpreadWidth(kNormalWidth) /
                         std::max<double>(ve().params.trap_width_ratio_limit, 1e-3);
   const double own = prim.stroke_width;
-  const bool is_line = prim.has_object_width();
-  if (!(is_line || (may_hide && !vePrimText(prim))) || !prim.object ||
-      vePrimIsIndeterminate(prim) || own >= kNested * enough) {
+  if (!prim.has_object_width() || !prim.object || vePrimIsIndeterminate(prim) ||
+      own >= kNested * enough) {
     return {};
   }
   VeSeenWidth seen = veSeeWidth(prim, enough, *ve().current_vp);
