@@ -275,7 +275,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   GroundObjects ground;
   if (!tints || !add_ground(varied, varied.box, ground)) return false;
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
-  constexpr double kNearlyAll = 1 / 16.0;
+  constexpr double kNearlyAll = 1 / 16.0, kAll = 1 / 128.0;
   const auto find_density = [&](std::span<const trap_ink> inks, double share, float& density) {
     if (!density_below(varied.pieces, varied.box, {ground, inks, 0}, share, density)) return false;
     if (density == kNoDensity) density = 0;
@@ -292,8 +292,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     foreign.push_back(inks_[i]);
     alone += density;
   }
-  if (!find_density(inks_, kNearlyAll, colour.density) ||
-      !find_density(foreign, kNearlyAll, together)) {
+  if (!find_density(inks_, kNearlyAll, colour.density) || !find_density(foreign, kAll, together)) {
     return false;
   }
   for (size_t i = 0; alone < together / 2 && i < inks_.size(); ++i) {
