@@ -132,10 +132,12 @@ class Underbases {
     uses_.resize(inks_.size());
     bases_on_.resize(objects_.size());
     // The plates of transparent inks have been kept apart from the others.
+    const bool is_joined = dl_page.has_joined_plates;
     const InkSet below = inks_that(inks_.size(), [&](size_t i) {
-      return inks_[i].is_transparent() || (!inks_[i].process && lies_below_all(i));
+      return (is_joined && inks_[i].is_transparent()) || (!inks_[i].process && lies_below_all(i));
     });
     leave_out(below);
+    if (!is_joined) return true;
     const auto may_lie_below = [&](size_t i) { return !inks_[i].process && !has_ink(below, i); };
     for (size_t i = 0; i < inks_.size(); ++i) {
       if (may_lie_below(i)) forget_covered(i);
@@ -380,7 +382,7 @@ class Underbases {
 }  // namespace
 
 bool find_underbases(std::span<trap_object> objects, std::span<const trap_ink> inks) {
-  return !dl_page.has_joined_plates || inks.size() > 64 || Underbases(objects, inks).find();
+  return inks.size() > 64 || Underbases(objects, inks).find();
 }
 
 }  // namespace rip
