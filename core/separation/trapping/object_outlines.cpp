@@ -492,9 +492,10 @@ const vignette_area* outline_of_blend(const dl_object& object) {
   return area.edges && clip_of_outline(object) ? &area : nullptr;
 }
 
-bool edges_around(const PixelPolygons& polygons, const pixel_box& box, edge_list*& edges) {
+bool edges_around(std::span<const polygon_point> polygons, const pixel_box& box,
+                  edge_list*& edges) {
   EdgeBuilder builder(box);
-  return for_polygons(std::span(polygons),
+  return for_polygons(polygons,
                       [&](std::span<const polygon_point> points) {
                         builder.edge_moveto(points.back().x, points.back().y);
                         return std::ranges::all_of(points, [&](const polygon_point& to) {
@@ -645,6 +646,52 @@ bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box
                                [&](const dl_object* object) { return painter.paint(*object); });
   };
   return trace_pixels(box, false, paint, polygons) && edges_around(polygons, box, edges);
+}
+
+bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
+  constexpr size_t kMostShapes = 1000;
+  struct Shape {
+    pixel_box box;
+    bool goes_left;  // round its inside
+    std::vector<polygon_point> polygons;
+  };
+  const pixel_box& box = fill.state->clip->box;
+  PixelPolygons all;
+  if (fill.edges->right_clipped) return true;
+  if (!edge_list_for_trap_walk(*fill.edges, box, all)) return false;
+  std::vector<Shape> found;
+  const bool is_few = for_polygons(std::span(all), [&](std::span<const polygon_point> polygon) {
+    Shape shape = {kNoPixels, false, {polygon.begin(), polygon.end()}};
+    int64_t area = 0;
+    const polygon_point* last = &polygon.back();
+    for (const polygon_point& point : polygon) {
+      shape.box = unite(shape.box, {point.x, point.y, point.x, point.y});
+      area += int64_t(last->x) * point.y - int64_t(point.x) * last->y;
+      last = &point;
+    }
+    shape.goes_left = area < 0;
+    // Slanted letters reach into each other's boxes, and holes lie in their letter's.
+    const auto is_apart = [&](const Shape& other) {
+      pixel_box both;
+      return !intersect(other.box, shape.box, both) ||
+             (!(fill.rule & kFillEvenOdd) && other.goes_left == shape.goes_left &&
+              both != other.box && both != shape.box);
+    };
+    for (auto near = found.begin();
+         (near = std::ranges::find_if_not(found, is_apart)) != found.end();) {
+      if (unite(near->box, shape.box) == near->box) shape.goes_left = near->goes_left;
+      shape.box = unite(shape.box, near->box);  // it may reach others now
+      shape.polygons.insert(shape.polygons.end(), near->polygons.begin(), near->polygons.end());
+      found.erase(near);
+    }
+    found.push_back(std::move(shape));
+    return found.size() <= kMostShapes;
+  });
+  if (!is_few || found.size() < 2) return true;
+  for (const Shape& shape : found) {
+    if (!edges_around(shape.polygons, box, shapes.emplace_back())) return false;
+  }
+  return true;
 }
 
 bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground& ground,

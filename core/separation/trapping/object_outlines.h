@@ -2,6 +2,8 @@
 // else from their pixels. All are appended.
 #pragma once
 
+#include <vector>
+
 #include "core/dl/dl_pattern.h"
 #include "core/separation/trapping/trap_inks.h"
 #include "core/separation/trapping/widening.h"
@@ -49,6 +51,10 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
 // for none.
 [[nodiscard]] bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,
                                     edge_list*& edges);
+
+// The edges of its shapes that lie clear of each other, such as the letters of a word; none where
+// it is one shape, or has thousands. They lie in the page's pool.
+[[nodiscard]] bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes);
 
 // What a trap lies on.
 struct trap_ground {

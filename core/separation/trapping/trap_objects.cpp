@@ -115,14 +115,39 @@ InkSet trap_object::inks_present(std::span<const trap_ink> inks) {
   return *present;
 }
 
-TrapObjects::TrapObjects(mm_pool* pool, const colorant_set& colorants, bool negative)
-    : pool_(pool), inks_(trap_inks_of(colorants, negative)) {}
+TrapObjects::TrapObjects(TrapStore& store, const colorant_set& colorants, bool negative)
+    : store_(store), inks_(trap_inks_of(colorants, negative)) {}
+
+// What a picture has below a whole shape decides about its traps. Names that were converted to
+// outlines are one path, but each letter may lie on something else.
+bool TrapObjects::add_piece(const dl_member& member) {
+  const dl_object& object = *member.object;
+  pixel_box both;
+  if (object.kind == DlKind::image || object.kind == DlKind::group) {
+    pictured_ = unite(pictured_, member.bounds);
+  }
+  std::vector<edge_list*> shapes;
+  if (object.kind == DlKind::fill && object.trap_role == TrapRole::shape &&
+      !object.state->pattern && intersect(pictured_, member.bounds, both) &&
+      !shapes_of_fill(static_cast<const dl_fill&>(object), shapes)) {
+    return false;
+  }
+  for (edge_list* edges : shapes) {
+    pixel_box box;
+    if (!store_.keep(edges)) return false;
+    if (!edges || !edge_list_bounds(*edges, member.bounds, box)) continue;
+    auto* part = static_cast<dl_fill*>(dl_object_alias(pool_, *member.object));
+    if (!part || !pieces_.push({part, box})) return false;
+    part->edges = edges;
+  }
+  return !shapes.empty() || pieces_.push(member);
+}
 
 bool TrapObjects::collect(const pixel_box& page) {
   if (!pieces_.push({dl_page.bands[0].head->object, page})) return false;
   for (dl_member_block* block = dl_page_objects().first; block; block = block->next) {
     for (const dl_member& member : block->members()) {
-      if (!pieces_.push(member)) return false;
+      if (!add_piece(member)) return false;
     }
   }
   if (!add_objects() || !find_underbases(objects_, inks_)) return false;

@@ -10,6 +10,7 @@
 #include "core/separation/trapping/blend_cells.h"
 #include "core/separation/trapping/box_tree.h"
 #include "core/separation/trapping/trap_inks.h"
+#include "core/separation/trapping/trap_store.h"
 #include "core/separation/trapping/underbases.h"
 #include "core/separation/trapping/widening.h"
 #include "memory/hash_chains.h"
@@ -85,8 +86,8 @@ pixel_box reach_of_traps(const pixel_box& box, double width, const pixel_box& pa
 
 class TrapObjects {
  public:
-  // The pool has what lasts as long as the page's traps.
-  TrapObjects(mm_pool* pool, const colorant_set& colorants, bool negative);
+  // The store has what lasts as long as the page's traps.
+  TrapObjects(TrapStore& store, const colorant_set& colorants, bool negative);
   // From the display list. False after VMerror.
   [[nodiscard]] bool collect(const pixel_box& page);
 
@@ -119,6 +120,7 @@ class TrapObjects {
   static uint32_t hash_of(const KnownColour& known);
   static uint32_t hash_of(const trap_glyph& glyph);
 
+  bool add_piece(const dl_member& member);
   bool add_objects();
   bool settle_overprints(const pixel_box& page);
   bool settle_by_inks_near(const pixel_box& page);
@@ -127,8 +129,10 @@ class TrapObjects {
   const trap_colour* panel_below(const trap_object& object);
   bool add_colour(const KnownColour& known);
 
-  mm_pool* pool_;
+  TrapStore& store_;
+  mm_pool* pool_ = store_.pool();
   std::vector<trap_ink> inks_;
+  pixel_box pictured_ = kNoPixels;  // around the pictures so far
   GrowingArray<dl_member, 1> pieces_;
   GrowingArray<trap_object, 1> objects_;
   GrowingArray<trap_colour, 16> colours_;

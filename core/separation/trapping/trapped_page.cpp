@@ -350,7 +350,7 @@ bool TrappedPage::make() {
   const pixel_box page = {0, 0, device.width - 1, device.height - 1};
   if (!store_.create()) return false;
   ZoneAreas areas(store_);
-  TrapObjects objects(store_.pool(), page_colorants(*current_gstate), negative);
+  TrapObjects objects(store_, page_colorants(*current_gstate), negative);
   if (!areas.make(page) || !objects.collect(page)) return false;
   for (const zone_area& area : areas.all()) {
     if (is_enabled(*area.zone) && !trap_zone_run(objects, store_, areas, area)) return false;
