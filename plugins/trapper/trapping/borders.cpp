@@ -328,7 +328,7 @@ class VeBorderWalk {
     }
     const Number number = pixels_.top(black);
     if (number <= lower) return false;
-    for (double depth = 2; depth < reach_ + 1; depth++) {
+    for (double depth = 2; depth < kUnderBlack * reach_ + 1; depth++) {
       if (!pixels_.has(pixels_.at(p + way * depth), number)) return false;
     }
     return true;

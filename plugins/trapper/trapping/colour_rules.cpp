@@ -105,9 +105,9 @@ bool VePrimIsSuperBlack(const VePrim& prim) {
 }
 
 bool veIsBlackOverprint(const VePrim& prim) {
-  constexpr double kWidths = 8;
-  const bool is_line = prim.has_object_width() &&
-                       prim.stroke_width < kWidths * VeGetCurDefaultSpreadWidth(kNormalWidth);
+  const bool is_line =
+      prim.has_object_width() && prim.stroke_width * ve().params.trap_width_ratio_limit <
+                                     VeGetCurDefaultSpreadWidth(kNormalWidth);
   if (vePrimIsIndeterminate(prim) || vePrimText(prim) || is_line) return false;
   const RipColour colour = RipColour::of(prim);
   return colour.is_black() && colour.overprints();

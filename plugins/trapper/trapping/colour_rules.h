@@ -13,6 +13,8 @@ bool VePrimIsSuperBlack(const VePrim& prim);
 // A panel or shadow of solid black that leaves the inks below it. Contours and letters may be as
 // thin as a trap, and what lies on them spreads under them for less.
 bool veIsBlackOverprint(const VePrim& prim);
+// So much of a trap's width of it is enough for that: casings are as thin as traps.
+inline constexpr double kUnderBlack = 0.6;
 
 // Beside a rich black of that ink: whether the primitive is one, too. Plain black doesn't count:
 // what only its plate has changes no other.

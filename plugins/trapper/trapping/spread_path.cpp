@@ -192,7 +192,8 @@ PathRef edge_beside_black(const VeSpreadInfo& info, PathRef edge, double reach, 
       continue;
     }
     VeEdge beside(edge);
-    beside.hide_unless(VeEdge::Covers::all, grid.area_of(*prim), VeEdge::Sides::right, reach);
+    beside.hide_unless(VeEdge::Covers::all, grid.area_of(*prim), VeEdge::Sides::right,
+                       kUnderBlack * reach);
     edge = beside.hidden();
   }
   return edge;
