@@ -1,0 +1,167 @@
+// One looks across the receiver from places along the edge.
+#include "plugins/trapper/trapping/bands.h"
+
+#include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/rip_queries.h"
+#include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/obstructors.h"
+#include "plugins/trapper/trapping/open_edge.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+class BandSeer {
+ public:
+  // `enough`: a wider band can take the whole trap.
+  BandSeer(const VeSpreadInfo& info, double enough, VeVp& viewport)
+      : info_(info), enough_(enough), grid_(veGrid(viewport)), viewport_(viewport) {}
+
+  // The width of the band, or HUGE_VAL where there is none. `in` leads into the receiver.
+  double width_from(GPS_point p, GPS_point in) {
+    constexpr int kSteps = 8, kHalves = 4;
+    double shown = 0, ended = 0;
+    for (int i = 1; i <= kSteps && ended == 0; i++) {
+      const double at = enough_ * i / kSteps;
+      (shows(p + in * at) ? shown : ended) = at;
+    }
+    if (ended == 0) return HUGE_VAL;
+    for (int i = 0; i < kHalves; i++) {
+      const double middle = (shown + ended) / 2;
+      (shows(p + in * middle) ? shown : ended) = middle;
+    }
+    return shown > 0 && is_band(p, in, shown, ended) ? shown : HUGE_VAL;
+  }
+
+ private:
+  bool shows(GPS_point p) {
+    seen_ = grid_.shown_at(p);
+    return seen_ && (seen_ == &info_.receiver || veLookAlike(*seen_, info_.receiver));
+  }
+
+  // A thin shape on its ground has the whole trap, so that no paper shows. So have a line on a panel
+  // and that panel, whose colour goes on behind the line.
+  bool is_band(GPS_point p, GPS_point in, double width, double ended) {
+    constexpr int kLooks = 16;
+    const bool is_below = info_.spreader_is_above;
+    shows(p + in * ended);
+    if (!seen_) return false;  // it goes on beyond the page
+    if (!is_below && (!veIsAbove(*seen_, info_.receiver, viewport_) ||
+                      !veColorsRequireTrap(info_.receiver_colour, RipColour::of(*seen_)))) {
+      return false;
+    }
+    const GPS_point from = is_below ? p : p + in * ended, way = is_below ? -in : in;
+    for (int i = 1; i <= kLooks; i++) {
+      const GPS_point at = from + way * (enough_ * i / 4);
+      if (shows(at)) return !shows(at + way * (2 * width + 2 * rip_pixel()));
+    }
+    return true;
+  }
+
+  const VeSpreadInfo& info_;
+  const double enough_;
+  VePageGrid& grid_;
+  VeVp& viewport_;
+  VePrim* seen_ = nullptr;
+};
+
+// A line of the edge, or a part of one, and how much of the trap the receiver can take there.
+struct Piece {
+  GPS_point from, to;
+  int share;
+};
+constexpr int kWhole = 16;
+
+double length_of(std::span<const Piece> pieces) {
+  double all = 0;
+  for (const Piece& piece : pieces) all += length(piece.to - piece.from);
+  return all;
+}
+
+bool is_even(int one, int other) {
+  return std::abs(one - other) <= 1 + std::min(one, other) / 4;
+}
+
+// A contour goes on for a while, and is as wide all along but for its corners. Where something else
+// only comes near, the trap stays whole.
+void leave_contours(Vec<Piece>& pieces, double shortest) {
+  const auto runs = [&](auto each) {
+    for (size_t first = 0, end; first < pieces.size(); first = end) {
+      for (end = first + 1;
+           end < pieces.size() && is_even(pieces[end].share, pieces[first].share);) {
+        end++;
+      }
+      each(std::span(pieces).subspan(first, end - first));
+    }
+  };
+  runs([&](std::span<Piece> run) {
+    if (run.data() == pieces.data() || run.end().base() == pieces.end().base()) return;
+    const int before = run.data()[-1].share, after = run.data()[run.size()].share;
+    if (length_of(run) < shortest / 4 && is_even(before, after)) {
+      for (Piece& piece : run) piece.share = before;
+    }
+  });
+  runs([&](std::span<Piece> run) {
+    if (run.size() < pieces.size() && length_of(run) < shortest) {
+      for (Piece& piece : run) piece.share = kWhole;
+    }
+  });
+}
+
+}  // namespace
+
+Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& edge,
+                                     double line_width, VeVp& viewport) {
+  const double limit = ve().params.trap_width_ratio_limit;
+  const double reach = line_width / (info.centre_line ? 1 : 2);
+  if (!(limit > 0) || info.from_image_side || vePrimIsIndeterminate(info.spreader) ||
+      vePrimIsIndeterminate(info.receiver) || info.receiver_colour.is_black()) {
+    return {{line_width, edge}};
+  }
+  const double enough = reach / limit, stride = std::max(reach, 2 * rip_pixel());
+  BandSeer seer(info, enough, viewport);
+  // The upper one of the pair lies on the left.
+  const double side = info.spreader_is_above ? -1 : 1;
+  Map<double, PathRef> parts;
+  veForEachChain(GPS_flatten_path(edge, gstate().flatness), [&](const PathRef& chain) {
+    Vec<Piece> pieces;
+    double since = HUGE_VAL;
+    int share = kWhole;
+    for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
+      const double size = length(line->to - line->from);
+      if (line->kind == SegmentKind::moveto || !(size > 0)) continue;
+      const GPS_point in = turned_left(line->to - line->from) * (side / size);
+      const int count = int(std::ceil(size / stride));
+      for (int i = 0; i < count; i++) {
+        const GPS_point from = between(line->from, line->to, double(i) / count),
+                        to = between(line->from, line->to, double(i + 1) / count);
+        if (since >= stride) {
+          const double width = std::min(seer.width_from(between(from, to, .5), in), enough);
+          share = std::max(1, int(std::lround(kWhole * width / enough)));
+          since = 0;
+        }
+        since += size / count;
+        pieces.push_back({from, to, share});
+      }
+    }
+    leave_contours(pieces, 2 * enough);
+    if (std::ranges::all_of(pieces, [](const Piece& piece) { return piece.share == kWhole; })) {
+      PathRef& whole = parts[line_width];
+      if (!whole) whole = GPS_new_path();
+      whole.make_private().append(*chain);
+      return;
+    }
+    const Piece* last = nullptr;
+    for (const Piece& piece : pieces) {
+      PathRef& part = parts[line_width * piece.share / kWhole];
+      if (!part) part = GPS_new_path();
+      GPS_path& path = part.make_private();
+      if (!last || last->share != piece.share) path.moveto(piece.from);
+      path.lineto(piece.to);
+      last = &piece;
+    }
+  });
+  if (parts.size() == 1 && parts.contains(line_width)) return {{line_width, edge}};
+  return parts;
+}
+
+}  // namespace rip::plugin::trapper
