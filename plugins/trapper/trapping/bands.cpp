@@ -29,7 +29,9 @@ class BandSeer {
       const double middle = (shown + ended) / 2;
       (shows(p + in * middle) ? shown : ended) = middle;
     }
-    return shown > 0 && is_band(p, in, shown, ended) ? shown : HUGE_VAL;
+    if (shown == 0 || !is_band(p, in, shown, ended)) return HUGE_VAL;
+    // Without a trap from the other side there is twice the room.
+    return has_trap_beyond_ ? shown : 2 * shown;
   }
 
  private:
@@ -38,17 +40,16 @@ class BandSeer {
     return seen_ && (seen_ == &info_.receiver || veLookAlike(*seen_, info_.receiver));
   }
 
-  // A thin shape on its ground has the whole trap, so that no paper shows. So have a line on a panel
-  // and that panel, whose colour goes on behind the line.
+  // A thin shape on its ground has the whole trap, so that no paper shows. So have a line on a
+  // panel and that panel, whose colour goes on behind the line.
   bool is_band(GPS_point p, GPS_point in, double width, double ended) {
     constexpr int kLooks = 16;
     const bool is_below = info_.spreader_is_above;
     shows(p + in * ended);
     if (!seen_) return false;  // it goes on beyond the page
-    if (!is_below && (!veIsAbove(*seen_, info_.receiver, viewport_) ||
-                      !veColorsRequireTrap(info_.receiver_colour, RipColour::of(*seen_)))) {
+    has_trap_beyond_ = veColorsRequireTrap(info_.receiver_colour, RipColour::of(*seen_));
+    if (is_below == veIsAbove(*seen_, info_.receiver, viewport_) || !(is_below || has_trap_beyond_))
       return false;
-    }
     const GPS_point from = is_below ? p : p + in * ended, way = is_below ? -in : in;
     for (int i = 1; i <= kLooks; i++) {
       const GPS_point at = from + way * (enough_ * i / 4);
@@ -62,7 +63,17 @@ class BandSeer {
   VePageGrid& grid_;
   VeVp& viewport_;
   VePrim* seen_ = nullptr;
+  bool has_trap_beyond_ = false;
 };
+
+// Most colours go on for long behind an edge, or have nothing on them near it.
+bool may_be_band(const VeSpreadInfo& info, const PathRef& edge, double reach, VeVp& viewport) {
+  VePageGrid& grid = veGrid(viewport);
+  if (info.spreader_is_above) return !grid.area_of(info.receiver).covers(edge->box().grown(reach));
+  return std::ranges::any_of(grid.near(edge, reach), [&](VePrim* prim) {
+    return veIsAbove(*prim, info.receiver, viewport);
+  });
+}
 
 // A line of the edge, or a part of one, and how much of the trap the receiver can take there.
 struct Piece {
@@ -70,6 +81,7 @@ struct Piece {
   int share;
 };
 constexpr int kWhole = 16;
+constexpr double kEnough = 2.5;  // a wider band than so many traps still shows between two
 
 double length_of(std::span<const Piece> pieces) {
   double all = 0;
@@ -101,7 +113,7 @@ void leave_contours(Vec<Piece>& pieces, double shortest) {
     }
   });
   runs([&](std::span<Piece> run) {
-    if (run.size() < pieces.size() && length_of(run) < shortest) {
+    if (length_of(run) < shortest) {
       for (Piece& piece : run) piece.share = kWhole;
     }
   });
@@ -117,7 +129,8 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
       vePrimIsIndeterminate(info.receiver) || info.receiver_colour.is_black()) {
     return {{line_width, edge}};
   }
-  const double enough = reach / limit, stride = std::max(reach, 2 * rip_pixel());
+  const double enough = kEnough * reach, stride = std::max(reach, 2 * rip_pixel());
+  if (!may_be_band(info, edge, enough, viewport)) return {{line_width, edge}};
   BandSeer seer(info, enough, viewport);
   // The upper one of the pair lies on the left.
   const double side = info.spreader_is_above ? -1 : 1;
@@ -136,14 +149,16 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
                         to = between(line->from, line->to, double(i + 1) / count);
         if (since >= stride) {
           const double width = std::min(seer.width_from(between(from, to, .5), in), enough);
-          share = std::max(1, int(std::lround(kWhole * width / enough)));
+          share = width < enough
+                      ? std::clamp(int(std::lround(kWhole * limit * width / reach)), 1, kWhole)
+                      : kWhole;
           since = 0;
         }
         since += size / count;
         pieces.push_back({from, to, share});
       }
     }
-    leave_contours(pieces, 2 * enough);
+    leave_contours(pieces, 6 * enough);
     if (std::ranges::all_of(pieces, [](const Piece& piece) { return piece.share == kWhole; })) {
       PathRef& whole = parts[line_width];
       if (!whole) whole = GPS_new_path();
