@@ -93,30 +93,34 @@ bool is_even(int one, int other) {
   return std::abs(one - other) <= 1 + std::min(one, other) / 4;
 }
 
-// A contour goes on for a while, and is as wide all along but for its corners. Where something else
-// only comes near, the trap stays whole.
+// That of a good part of a chain, if there is such a band.
+int usual_share(std::span<const Piece> pieces) {
+  std::array<double, kWhole + 1> lengths = {};
+  for (const Piece& piece : pieces) lengths[size_t(piece.share)] += length(piece.to - piece.from);
+  double most = length_of(pieces) / 3;
+  int usual = kWhole;
+  for (int share = 1; share < kWhole; share++) {
+    double alike = 0;
+    for (int other = 1; other < kWhole; other++) {
+      if (is_even(share, other)) alike += lengths[size_t(other)];
+    }
+    if (alike > most) most = alike, usual = share;
+  }
+  return usual;
+}
+
+// A contour is as wide all along but for its corners, or at least goes on for a while. Where
+// something else only comes near, the trap stays whole.
 void leave_contours(Vec<Piece>& pieces, double shortest) {
-  const auto runs = [&](auto each) {
-    for (size_t first = 0, end; first < pieces.size(); first = end) {
-      for (end = first + 1;
-           end < pieces.size() && is_even(pieces[end].share, pieces[first].share);) {
-        end++;
-      }
-      each(std::span(pieces).subspan(first, end - first));
+  const int usual = length_of(pieces) < shortest ? kWhole : usual_share(pieces);
+  for (size_t first = 0, end; first < pieces.size(); first = end) {
+    for (end = first + 1; end < pieces.size() && is_even(pieces[end].share, pieces[first].share);)
+      end++;
+    const std::span run = std::span(pieces).subspan(first, end - first);
+    if (is_even(run[0].share, usual) || length_of(run) < shortest) {
+      for (Piece& piece : run) piece.share = usual;
     }
-  };
-  runs([&](std::span<Piece> run) {
-    if (run.data() == pieces.data() || run.end().base() == pieces.end().base()) return;
-    const int before = run.data()[-1].share, after = run.data()[run.size()].share;
-    if (length_of(run) < shortest / 4 && is_even(before, after)) {
-      for (Piece& piece : run) piece.share = before;
-    }
-  });
-  runs([&](std::span<Piece> run) {
-    if (length_of(run) < shortest) {
-      for (Piece& piece : run) piece.share = kWhole;
-    }
-  });
+  }
 }
 
 }  // namespace
