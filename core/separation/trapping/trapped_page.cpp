@@ -139,8 +139,13 @@ class TrappedBands {
       for (const dl_member& piece : other.pieces) choked.push_back(piece.object);
       box = unite(box, other.box);
     }
-    return choked.empty() ||
-           (edges_of_objects(choked, box, chokes_above_) && store_.keep(chokes_above_));
+    if (choked.empty()) return true;
+    if (choked != choked_) {  // as strips of a shadow and the lines of a panel have the same above
+      if (!edges_of_objects(choked, box, choke_edges_) || !store_.keep(choke_edges_)) return false;
+      choked_ = std::move(choked);
+    }
+    chokes_above_ = choke_edges_;
+    return true;
   }
 
   // Blends have a clip for each member.
@@ -324,7 +329,9 @@ class TrappedBands {
   const std::vector<trap_ink>& inks_;
   dl_band* bands_;
   const bool negative_;
-  edge_list* chokes_above_ = nullptr;  // of the object at hand
+  edge_list* chokes_above_ = nullptr;     // of the object at hand
+  std::vector<const dl_object*> choked_;  // the last ones
+  edge_list* choke_edges_ = nullptr;      // of these
   // Veils that have just been added, one behind the other.
   pixel_box veiled_ = kNoPixels;
   InkSet replaced_ = 0;
