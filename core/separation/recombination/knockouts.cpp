@@ -167,7 +167,8 @@ class Knockouts {
   void part_white_pictures();
   void note(uint32_t at, PlateSet plates);
   bool takes_white(uint32_t at) const;
-  bool is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const;
+  bool find_runs_in(const pixel_box& box, uint32_t at, AreaRuns& runs);
+  bool is_hidden(uint32_t lower, uint32_t upper, bool& hidden);
   int64_t lines_of(uint32_t at) const;
   bool have_common_pixels(uint32_t lower, uint32_t upper, bool& common);
   bool find_white(uint32_t at, PlateSet shown, PlateSet& white);
@@ -186,6 +187,8 @@ class Knockouts {
   std::map<Fill, std::vector<uint32_t>> takers_;
   int64_t patience_ = 1 << 26;  // for going through them
   int64_t patience_for_shapes_ = 1 << 24;
+  std::map<uint32_t, AreaRuns> known_runs_;  // of the last objects
+  size_t known_size_ = 0;
 };
 
 uint32_t Knockouts::end_of_partners(uint32_t at) const {
@@ -224,9 +227,30 @@ bool Knockouts::takes_white(uint32_t at) const {
                                : object.kind == DlKind::image || object.kind == DlKind::group;
 }
 
+// An area may have hundreds of lines on it, and a line lies on several plates' areas.
+bool Knockouts::find_runs_in(const pixel_box& box, uint32_t at, AreaRuns& runs) {
+  const auto [known, is_new] = known_runs_.try_emplace(at);
+  const AreaRuns& all = known->second;
+  if (is_new) {
+    if (!find_runs(objects_[at], known->second)) return false;
+    known_size_ += all.size();
+  }
+  if (all.size() >= kMostRuns) return find_runs(objects_[at], box, runs);
+  for (auto run = std::ranges::lower_bound(all, box.y1, {}, &RowRun::y);
+       run != all.end() && run->y <= box.y2; ++run) {
+    const int32_t x1 = std::max(run->x1, box.x1), x2 = std::min(run->x2, box.x2);
+    if (x1 <= x2) runs.push_back({run->y, x1, x2});
+  }
+  if (known_size_ > 4 * kMostRuns) {
+    known_runs_.clear();
+    known_size_ = 0;
+  }
+  return true;
+}
+
 // Slanted edges of a part may be rounded otherwise, and the box of a turned picture is larger than
 // itself.
-bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const {
+bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) {
   const joined_object &below = objects_[lower], &above = objects_[upper];
   hidden = unite(below.bounds, above.bounds) == below.bounds;
   if (hidden && below.object->kind == DlKind::rect && !below.object->state->clip->shapes())
@@ -237,7 +261,7 @@ bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const {
   pixel_box part;
   if (!intersect(below.bounds, with_rim(above.bounds), part)) return true;
   AreaRuns outer, inner;
-  if (!find_runs(below, part, outer) || !find_runs(above, inner)) return false;
+  if (!find_runs_in(part, lower, outer) || !find_runs_in(above.bounds, upper, inner)) return false;
   hidden = contain(grown(outer, 1), inner);
   return true;
 }
@@ -258,8 +282,7 @@ bool Knockouts::have_common_pixels(uint32_t lower, uint32_t upper, bool& common)
   patience_for_shapes_ -= part.y2 - part.y1 + lines_of(lower) + lines_of(upper);
   if (patience_for_shapes_ < 0) return true;
   AreaRuns runs, others;
-  if (!find_runs(objects_[lower], part, runs) || !find_runs(objects_[upper], part, others))
-    return false;
+  if (!find_runs_in(part, lower, runs) || !find_runs_in(part, upper, others)) return false;
   auto at = others.begin();
   common = std::ranges::any_of(runs, [&](const RowRun& run) {
     while (at != others.end() && std::tie(at->y, at->x2) < std::tie(run.y, run.x1)) ++at;
