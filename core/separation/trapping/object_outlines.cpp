@@ -649,7 +649,7 @@ bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box
 }
 
 bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
-  constexpr size_t kMostShapes = 1000;
+  constexpr size_t kMostPolygons = 1000;
   struct Shape {
     pixel_box box;
     bool goes_left;  // round its inside
@@ -660,6 +660,7 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
   if (fill.edges->right_clipped) return true;
   if (!edge_list_for_trap_walk(*fill.edges, box, all)) return false;
   std::vector<Shape> found;
+  size_t polygons = 0;
   const bool is_few = for_polygons(std::span(all), [&](std::span<const polygon_point> polygon) {
     Shape shape = {kNoPixels, false, {polygon.begin(), polygon.end()}};
     int64_t area = 0;
@@ -685,7 +686,7 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
       found.erase(near);
     }
     found.push_back(std::move(shape));
-    return found.size() <= kMostShapes;
+    return ++polygons <= kMostPolygons;
   });
   if (!is_few || found.size() < 2) return true;
   for (const Shape& shape : found) {

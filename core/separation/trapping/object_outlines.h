@@ -53,7 +53,7 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
                                     edge_list*& edges);
 
 // The edges of its shapes that lie clear of each other, such as the letters of a word; none where
-// it is one shape, or has thousands. They lie in the page's pool.
+// it is one shape, or has thousands of outlines. They lie in the page's pool.
 [[nodiscard]] bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes);
 
 // What a trap lies on.

@@ -208,9 +208,18 @@ class Underbases {
       if (objects_[at].is_varied() || (present_in(at) == white && !is_own_layer(at))) return false;
       tints_of_object(objects_[at].first(), inks_, tints_);
       if (tints_[ink] < 1) return false;
+      const bool knocks_out = !dl_page.has_joined_plates && touched_[at] != white;
+      if (knocks_out && lies_on_others(at)) return false;
       has_any = true;
     }
     return has_any;
+  }
+
+  bool lies_on_others(size_t at) {
+    patience_ -= std::ssize(objects_);
+    return patience_ < 0 || std::ranges::any_of(objects_.first(at), [&](const trap_object& below) {
+             return meet(below.box, objects_[at].box);
+           });
   }
 
   bool is_solid(const trap_object& object, size_t ink) {
