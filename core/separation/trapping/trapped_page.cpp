@@ -135,7 +135,8 @@ class TrappedBands {
     const auto above = std::ranges::upper_bound(near, objects_.number_of(object));
     for (const uint32_t number : std::span(above, near.end())) {
       const trap_object& other = *objects_.object(number);
-      if (!other.chokes || objects_.colour(other.colour)->overprints) continue;
+      const trap_colour* upper = objects_.colour(other.colour);
+      if (!other.chokes || !upper || upper->overprints) continue;
       for (const dl_member& piece : other.pieces) choked.push_back(piece.object);
       box = unite(box, other.box);
     }
@@ -176,7 +177,7 @@ class TrappedBands {
     std::span<const uint32_t> near;
     if (!objects_.tree().find(object.box, near)) return false;
     std::vector<float> tints(inks_.size(), SpreadColor::kAbsent);
-    for (const uint32_t number : near) {
+    for (const uint32_t number : std::vector(near.begin(), near.end())) {  // others are asked for
       trap_object& below = *objects_.object(number);
       if (&below == &object) break;
       if (!below.is_varied() || below.is_veil || below.is_inert()) continue;
