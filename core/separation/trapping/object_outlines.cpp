@@ -682,6 +682,7 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
          (near = std::ranges::find_if_not(found, is_apart)) != found.end();) {
       if (unite(near->box, shape.box) == near->box) shape.goes_left = near->goes_left;
       shape.box = unite(shape.box, near->box);  // it may reach others now
+      if (shape.polygons.size() < near->polygons.size()) shape.polygons.swap(near->polygons);
       shape.polygons.insert(shape.polygons.end(), near->polygons.begin(), near->polygons.end());
       found.erase(near);
     }

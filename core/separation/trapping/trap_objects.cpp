@@ -308,7 +308,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   };
   const trap_colour* panel = panel_below(varied);
   std::vector<trap_ink> foreign;  // to the panel
-  float alone = 0, together;
+  float alone = 0, together = 0;
   for (size_t i = 0; i < inks_.size(); ++i) {
     float density;
     if (!find_density({&inks_[i], 1}, kNearlyAll, density)) return false;
@@ -317,7 +317,8 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     foreign.push_back(inks_[i]);
     alone += density;
   }
-  if (!find_density(inks_, kNearlyAll, colour.density) || !find_density(foreign, kAll, together)) {
+  if (!find_density(inks_, kNearlyAll, colour.density) ||
+      (foreign.size() > 1 && !find_density(foreign, kAll, together))) {
     return false;
   }
   for (size_t i = 0; alone < together / 2 && i < inks_.size(); ++i) {

@@ -80,7 +80,8 @@ SpreadColor& VePopulateSpreadColor(VeSpreadInfo& info, bool may_scale) {
   return colour;
 }
 
-// The inks under a rich black stay back from its edge: the trap is the neighbour with solid black.
+// The inks under a rich black stay back from its edge: the trap is the neighbour with solid black,
+// and with any other black ink.
 bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
   if (!ve().params.auto_choke_super_black) return false;
   const std::optional<int32_t> black = info.receiver_colour.super_black_separation();
@@ -89,7 +90,7 @@ bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
   veSetSpreadValue(colour, *black, 1);
   for (int32_t i = 0; i < separation_count(); i++) {
     const float tint = info.receiver_colour.value(i).value_or(0);
-    if (ask_rip<int32_t>(callbacks().trapcb_tint_is_black, i, tint)) {
+    if (i != *black && ask_rip<int32_t>(callbacks().trapcb_tint_is_black, i, tint)) {
       veSetSpreadValue(colour, i, tint);
     }
   }
