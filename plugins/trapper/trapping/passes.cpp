@@ -5,6 +5,7 @@
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/bands.h"
 #include "plugins/trapper/trapping/borders.h"
 #include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/real_choke.h"
@@ -74,7 +75,9 @@ void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_
   // A little more than a choke has cut, so that no thread opens between the two; over the object
   // itself its own inks do not show.
   const double overlap = info.from_image_side ? rip_pixel() : 0;
-  veStrokeBesideVeils(info, edge, line_width + overlap, viewport);
+  for (const auto& [width, part] : veDivideByBands(info, edge, line_width, viewport)) {
+    veStrokeBesideVeils(info, part, width + overlap, viewport);
+  }
 }
 
 // Where the image ends under the object, and no other one goes on there.
