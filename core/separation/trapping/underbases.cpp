@@ -209,16 +209,16 @@ class Underbases {
       tints_of_object(objects_[at].first(), inks_, tints_);
       if (tints_[ink] < 1) return false;
       const bool knocks_out = !dl_page.has_joined_plates && touched_[at] != white;
-      if (knocks_out && lies_on_others(at)) return false;
+      if (knocks_out && lies_on(at, ~white)) return false;
       has_any = true;
     }
     return has_any;
   }
 
-  bool lies_on_others(size_t at) {
+  bool lies_on(size_t at, InkSet inks) {
     patience_ -= std::ssize(objects_);
-    return patience_ < 0 || std::ranges::any_of(objects_.first(at), [&](const trap_object& below) {
-             return meet(below.box, objects_[at].box);
+    return patience_ < 0 || std::ranges::any_of(std::views::iota(size_t{0}, at), [&](size_t below) {
+             return meet(objects_[below].box, objects_[at].box) && has_any(below, inks);
            });
   }
 
@@ -288,7 +288,7 @@ class Underbases {
 
   InkSet present_in(size_t at) {
     if (objects_[at].is_varied()) return objects_[at].inks_present(inks_);
-    if (!tints_of_object(objects_[at].first(), inks_, tints_)) return touched_[at];
+    tints_of_object(objects_[at].first(), inks_, tints_);
     return inks_that(inks_.size(), [&](size_t i) { return tints_[i] > 0; });
   }
 
