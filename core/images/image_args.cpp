@@ -269,11 +269,25 @@ bool image_read_arguments(const ps_stack& stack, int operator_name, image_args& 
   return true;
 }
 
+// Programs cut pictures into bands. Where one ends the next begins, and that origin has been
+// cleaned.
+static void clean_end(ps_matrix& m, int32_t width, int32_t height) {
+  const ps_point end = transform_point({double(width), double(height)}, m);
+  ps_matrix next = m;
+  next.tx = end.x;
+  next.ty = end.y;
+  matrix_clean(next);
+  const double by_x = next.tx - end.x, by_y = next.ty - end.y;
+  if (m.kind == kDiagonal) m.a += by_x / width, m.d += by_y / height;
+  if (m.kind == kAntiDiagonal) m.c += by_x / height, m.b += by_y / width;
+}
+
 bool image_device_matrix(const image_args& args, ps_matrix& to_device) {
   ps_matrix& m = to_device;
   if (!matrix_inverse(args.matrix, m)) return raise_error(PsError::undefinedresult);
   matrix_mult(m, current_gstate->ctm, m);
   matrix_clean(m);
+  if (args.width && args.height) clean_end(m, args.width, args.height);
   matrix_set_kind(m);
   return std::isfinite(m.a + m.b + m.c + m.d + m.tx + m.ty) ||
          raise_error(PsError::undefinedresult);

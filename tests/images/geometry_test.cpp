@@ -154,6 +154,23 @@ TEST_F(ImageGeometryTest, aClipBoxAboveASmallerShapeIsTheSameInEveryBand) {
   EXPECT_TRUE(page(kGray, job) == whole);
 }
 
+// Programs count in units whose length is rounded, so joints come to lie beside the half of a
+// pixel.
+TEST_F(ImageGeometryTest, noPixelIsLeftOutBetweenTwoParts) {
+  const std::string pair =
+      "1 1 60 { /x exch def /joint x 4 mul 2 add def gsave x 0 translate 1 %s scale "
+      "gsave 1 joint scale 1 1 true matrix <80> imagemask grestore "
+      "0 joint translate 1 250 joint sub scale 1 1 true matrix <80> imagemask grestore } for ";
+  for (const char* unit : {".25", ".2499999", ".249999", ".2500001", ".250001"}) {
+    std::string job = pair;
+    job.replace(job.find("%s"), 2, unit);
+    for (const char* turn : {"", "64 0 translate 90 rotate ", "0 64 translate 1 -1 scale "}) {
+      const Bytes8 raster = page(kGray, turn + job);
+      EXPECT_GE(std::count(raster.begin(), raster.end(), 255), 60 * 62) << turn << unit;
+    }
+  }
+}
+
 TEST_F(ImageGeometryTest, thinAndAbsurdImages) {
   const std::string one = " 1 1 true [1 0 0 1 0 0] <80> imagemask";
   EXPECT_EQ(picture(5, 3, "1.2 1.2 translate 3 .01 scale" + one), "..... .###. .....");
