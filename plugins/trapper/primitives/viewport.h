@@ -32,7 +32,7 @@ struct VeVp {
   Map<std::pair<const VePrim*, const VePrim*>, bool> rims = {};  // see veHasRim
   Map<const VePrim*, bool> contours = {};                        // see veIsContour
   Map<const VePrim*, VeSeenWidth> seen_widths = {};              // see veSeeWidth
-  Map<const VePrim*, double> bands = {};                         // see veDivideByBands
+  Map<const VePrim*, double> contour_widths = {};                // see veContourWidth
 
   GPS_matrix to_layout() const;
 };

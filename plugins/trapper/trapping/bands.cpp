@@ -20,7 +20,7 @@ class BandSeer {
   // Of the band that it is along a good part of its outline, or HUGE_VAL. Thin shapes on their
   // ground are none: something has to lie on it.
   double usual_width() {
-    constexpr size_t kLooks = 48, kMostLines = 20000;
+    constexpr size_t kLooks = 96, kLeastEdges = 16, kMostLines = 20000;
     constexpr double kHairline = .4;  // nobody sees the colour of a thinner one
     const VeArea& area = grid_.area_of(prim_);
     if (area.outline().lines.size() > kMostLines) return HUGE_VAL;
@@ -42,14 +42,15 @@ class BandSeer {
         edges++;
         // On paper only what lies on it has a trap into it, and finds twice the room.
         const bool is_on_paper =
-            !seen_ || !veColorsRequireTrap(RipColour::of(prim_), RipColour::of(*seen_));
+            !seen_ || (!vePrimIsIndeterminate(*seen_) &&
+                       !veColorsRequireTrap(RipColour::of(prim_), RipColour::of(*seen_)));
         const double width = width_from(p, in);
         if (width * (is_on_paper ? 2 : 1) < enough_ && has_other_on_it(p, in))
           widths.push_back(width);
       }
       past += size;
     }
-    if (3 * edges < kLooks || 2 * widths.size() < edges) return HUGE_VAL;
+    if (edges < kLeastEdges || 2 * widths.size() < edges) return HUGE_VAL;
     std::ranges::sort(widths);
     const double usual = widths[widths.size() / 2];
     const auto alike =
@@ -67,7 +68,7 @@ class BandSeer {
 
  private:
   static bool is_like(double width, double usual) {
-    return std::abs(width - usual) <= usual / 4 + rip_pixel();
+    return std::abs(width - usual) <= std::max(usual / 4, rip_pixel());
   }
 
   // How wide its colour shows there; `in` leads across it.
@@ -135,23 +136,28 @@ void close_gaps(Vec<Piece>& pieces, double longest) {
 
 }  // namespace
 
+double veContourWidth(VePrim& prim, VeVp& viewport) {
+  constexpr double kEnough = 2.5;  // a wider band than so many traps still shows between two
+  if (!(ve().params.trap_width_ratio_limit > 0) || !prim.object || vePrimIsIndeterminate(prim) ||
+      vePrimText(prim) || RipColour::of(prim).is_black()) {
+    return HUGE_VAL;
+  }
+  const auto [known, is_new] = viewport.contour_widths.try_emplace(&prim);
+  if (is_new) {
+    const double enough = kEnough * VeGetCurDefaultSpreadWidth(kNormalWidth);
+    known->second = BandSeer(prim, enough, viewport).usual_width();
+  }
+  return known->second;
+}
+
 Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& edge,
                                      double line_width, VeVp& viewport) {
-  constexpr double kEnough = 2.5;  // a wider band than so many traps still shows between two
-  const double limit = ve().params.trap_width_ratio_limit;
   const double reach = line_width / (info.centre_line ? 1 : 2);
-  if (!(limit > 0) || info.from_image_side || vePrimIsIndeterminate(info.spreader) ||
-      vePrimIsIndeterminate(info.receiver) || info.receiver_colour.is_black() ||
-      vePrimText(info.receiver)) {
-    return {{line_width, edge}};
-  }
-  const double enough = kEnough * reach;
-  BandSeer seer(info.receiver, enough, viewport);
-  const auto [known, is_new] = viewport.bands.try_emplace(&info.receiver);
-  if (is_new) known->second = seer.usual_width();
-  const double usual = known->second,
-               narrow = std::min(line_width, line_width * limit * usual / reach);
-  if (!(usual < enough) || !(narrow < line_width)) return {{line_width, edge}};
+  const double usual =
+      vePrimIsIndeterminate(info.spreader) ? HUGE_VAL : veContourWidth(info.receiver, viewport);
+  const double narrow = line_width * usual * ve().params.trap_width_ratio_limit / reach;
+  if (!(narrow < line_width)) return {{line_width, edge}};
+  BandSeer seer(info.receiver, reach, viewport);
   const double stride = std::max(reach, 2 * rip_pixel());
   // The upper one of the pair lies on the left.
   const double side = info.spreader_is_above ? -1 : 1;
@@ -176,7 +182,7 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
         pieces.push_back({from, to, is_band});
       }
     }
-    close_gaps(pieces, 2 * enough);
+    close_gaps(pieces, 5 * reach);
     const Piece* last = nullptr;
     for (const Piece& piece : pieces) {
       PathRef& part = parts[piece.is_band ? narrow : line_width];

@@ -5,6 +5,7 @@
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/prim_path.h"
+#include "plugins/trapper/trapping/bands.h"
 #include "plugins/trapper/trapping/seen_width.h"
 
 namespace rip::plugin::trapper {
@@ -52,6 +53,11 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
     const VeSeenWidth seen = seen_width(*prim, may_hide);
     most = std::min(most, seen.width * ve().params.trap_width_ratio_limit);
     has_small_text = has_small_text || is_small_text(seen.text ? *seen.text : *prim);
+  }
+  if (vePrimIsIndeterminate(info.spreader)) {
+    // As much as of a line that shows with one of its halves.
+    const double whole = 2 * veContourWidth(info.receiver, *ve().current_vp);
+    most = std::min(most, whole * ve().params.trap_width_ratio_limit);
   }
   if (has_small_text) return std::min(most, VeGetCurDefaultSpreadWidth(kSmallTextWidth));
   if (most < normal) return most;
