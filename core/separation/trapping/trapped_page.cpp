@@ -309,6 +309,7 @@ class TrappedBands {
       return false;
     }
     mark->color = color.entry;
+    mark->flags &= ~kDlKnockout;
     return store_.keep(color.entry) && add({mark, box});
   }
 

@@ -160,13 +160,28 @@ double thickness_of(VePrim& image, VeVp& viewport) {
   return image.thickness.emplace(std::abs(twice_area) / 2 / std::max(longest, 1e-9));
 }
 
-// The pieces of a photograph are about as thick. A rule or frame that is filled with a picture may
-// lie beside one, too.
+Vec<double> sides_of(VePrim& image, VeVp& viewport) {
+  Vec<double> sides;
+  const PathRef outline = veGetClippedPrimPath({&image}, viewport).path;
+  for (GPS_path_walk walk(*outline); const GPS_pathelement* element = walk.next();) {
+    if (element->kind != SegmentKind::moveto) sides.push_back(length(element->to - element->from));
+  }
+  return sides;
+}
+
+// The pieces of a photograph are about as thick, but for its last rows, which are as wide as the
+// others. A rule or frame that is filled with a picture may lie beside one, too.
 bool are_alike(VePrim& image, VePrim& other, VeVp& viewport) {
-  constexpr double kThicker = 8;
-  const auto [thin, thick] =
-      std::minmax({thickness_of(image, viewport), thickness_of(other, viewport)});
-  return thick < kThicker * thin;
+  constexpr double kThicker = 8, kThickerThanLast = 32;
+  const bool is_thinner = thickness_of(image, viewport) < thickness_of(other, viewport);
+  VePrim &thin = is_thinner ? image : other, &thick = is_thinner ? other : image;
+  const double times = thickness_of(thick, viewport) / thickness_of(thin, viewport);
+  if (times < kThicker) return true;
+  if (!(times < kThickerThanLast)) return false;
+  const Vec<double> sides = sides_of(thin, viewport);
+  const double width = *std::ranges::max_element(sides);
+  return std::ranges::any_of(sides_of(thick, viewport),
+                             [&](double side) { return std::abs(side - width) < rip_pixel(); });
 }
 
 // As strips and tiles do, in which programs write a photograph: it has the other on one side of a
