@@ -269,15 +269,19 @@ bool image_read_arguments(const ps_stack& stack, int operator_name, image_args& 
   return true;
 }
 
-// Programs cut pictures into bands. Where one ends the next begins, and that origin has been
-// cleaned.
-static void clean_end(ps_matrix& m, int32_t width, int32_t height) {
-  const ps_point end = transform_point({double(width), double(height)}, m);
-  ps_matrix next = m;
-  next.tx = end.x;
-  next.ty = end.y;
+// Programs cut pictures into bands. Where one ends the next begins, so that end must come to the
+// pixel to which this origin is cleaned.
+static void clean_end(const ps_matrix& exact, int32_t width, int32_t height, ps_matrix& m) {
+  const ps_point corner = {double(width), double(height)};
+  ps_matrix next = exact;
+  next.tx = transform_point(corner, exact).x;
+  next.ty = transform_point(corner, exact).y;
   matrix_clean(next);
-  const double by_x = next.tx - end.x, by_y = next.ty - end.y;
+  const ps_point end = transform_point(corner, m);
+  const auto missing = [](double wanted, double found) {
+    return device_pixel(wanted + 0.5) == device_pixel(found + 0.5) ? 0 : wanted - found;
+  };
+  const double by_x = missing(next.tx, end.x), by_y = missing(next.ty, end.y);
   if (m.kind == kDiagonal) m.a += by_x / width, m.d += by_y / height;
   if (m.kind == kAntiDiagonal) m.c += by_x / height, m.b += by_y / width;
 }
@@ -286,8 +290,9 @@ bool image_device_matrix(const image_args& args, ps_matrix& to_device) {
   ps_matrix& m = to_device;
   if (!matrix_inverse(args.matrix, m)) return raise_error(PsError::undefinedresult);
   matrix_mult(m, current_gstate->ctm, m);
+  const ps_matrix exact = m;
   matrix_clean(m);
-  if (args.width && args.height) clean_end(m, args.width, args.height);
+  if (args.width && args.height) clean_end(exact, args.width, args.height, m);
   matrix_set_kind(m);
   return std::isfinite(m.a + m.b + m.c + m.d + m.tx + m.ty) ||
          raise_error(PsError::undefinedresult);

@@ -157,16 +157,21 @@ TEST_F(ImageGeometryTest, aClipBoxAboveASmallerShapeIsTheSameInEveryBand) {
 // Programs count in units whose length is rounded, so joints come to lie beside the half of a
 // pixel.
 TEST_F(ImageGeometryTest, noPixelIsLeftOutBetweenTwoParts) {
-  const std::string pair =
-      "1 1 60 { /x exch def /joint x 4 mul 2 add def gsave x 0 translate 1 %s scale "
-      "gsave 1 joint scale 1 1 true matrix <80> imagemask grestore "
-      "0 joint translate 1 250 joint sub scale 1 1 true matrix <80> imagemask grestore } for ";
-  for (const char* unit : {".25", ".2499999", ".249999", ".2500001", ".250001"}) {
-    std::string job = pair;
-    job.replace(job.find("%s"), 2, unit);
-    for (const char* turn : {"", "64 0 translate 90 rotate ", "0 64 translate 1 -1 scale "}) {
-      const Bytes8 raster = page(kGray, turn + job);
-      EXPECT_GE(std::count(raster.begin(), raster.end(), 255), 60 * 62) << turn << unit;
+  const std::string columns =
+      "/up { 1 1 true [1 0 0 1 0 0] <80> imagemask } def "
+      "/down { 1 1 true [1 0 0 -1 0 1] <80> imagemask } def "
+      "1 1 60 { /x exch def /joint x 4 mul 2 add def gsave x 0 translate 1 unit scale "
+      "gsave 1 joint scale lower grestore 0 joint translate 1 250 joint sub scale upper grestore } "
+      "for ";
+  for (const char* unit : {".25", ".2499999", ".249999", ".2500001", ".250001", ".25001"}) {
+    for (const char* parts :
+         {"/lower { up } def /upper { up } def ", "/lower { up } def /upper { down } def ",
+          "/lower { down } def /upper { up } def ", "/lower { down } def /upper { down } def "}) {
+      for (const char* turn : {"", "64 0 translate 90 rotate ", "0 64 translate 1 -1 scale "}) {
+        const std::string job = "/unit " + std::string(unit) + " def " + parts + turn + columns;
+        const Bytes8 raster = page(kGray, job);
+        EXPECT_GE(std::count(raster.begin(), raster.end(), 255), 60 * 62) << job;
+      }
     }
   }
 }

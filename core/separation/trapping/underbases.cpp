@@ -205,7 +205,10 @@ class Underbases {
     bool has_any = false;
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (!(touched_[at] & white)) continue;
-      if (objects_[at].is_varied() || (present_in(at) == white && !is_own_layer(at))) return false;
+      if (objects_[at].is_varied()) return false;
+      const InkSet present = present_in(at);
+      if (!present && !has_any) continue;  // as the paper that a program paints first
+      if (present == white && !is_own_layer(at)) return false;
       tints_of_object(objects_[at].first(), inks_, tints_);
       if (tints_[ink] < 1) return false;
       const bool knocks_out = !dl_page.has_joined_plates && touched_[at] != white;

@@ -22,6 +22,12 @@ struct VeSeenWidth {
   VePrim* text = nullptr;  // that it goes on in
 };
 
+// Of a primitive whose colour shows only around others.
+struct VeBand {
+  double width = HUGE_VAL;  // along most of its outline; none by default
+  bool has_room = false;    // elsewhere
+};
+
 struct VeVp {
   GPS_box box = {0, 0, 215.9, 279.4};  // the window
   VePlacement placement;
@@ -32,7 +38,7 @@ struct VeVp {
   Map<std::pair<const VePrim*, const VePrim*>, bool> rims = {};  // see veHasRim
   Map<const VePrim*, bool> contours = {};                        // see veIsContour
   Map<const VePrim*, VeSeenWidth> seen_widths = {};              // see veSeeWidth
-  Map<const VePrim*, double> contour_widths = {};                // see veContourWidth
+  Map<const VePrim*, VeBand> bands = {};                         // see veBandOf
 
   GPS_matrix to_layout() const;
 };

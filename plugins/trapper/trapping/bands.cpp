@@ -1,6 +1,7 @@
 // One looks across the receiver from places along its outline, and then along the edge.
 #include "plugins/trapper/trapping/bands.h"
 
+#include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/rip_queries.h"
@@ -15,60 +16,95 @@ class BandSeer {
  public:
   // Wider than `enough` it is no band.
   BandSeer(VePrim& prim, double enough, VeVp& viewport)
-      : prim_(prim), enough_(enough), grid_(veGrid(viewport)), viewport_(viewport) {}
+      : prim_(prim),
+        enough_(enough),
+        grid_(veGrid(viewport)),
+        area_(grid_.area_of(prim)),
+        viewport_(viewport) {}
 
-  // Of the band that it is along a good part of its outline, or HUGE_VAL. Thin shapes on their
-  // ground are none: something has to lie on it.
-  double usual_width() {
-    constexpr size_t kLooks = 96, kLeastEdges = 16, kMostLines = 20000;
+  // Thin shapes on their ground are none: something has to lie on them.
+  VeBand find_contour() {
+    constexpr size_t kFewLooks = 32, kManyLooks = 96, kLeastEdges = 16, kMostLines = 20000;
     constexpr double kHairline = .4;  // nobody sees the colour of a thinner one
-    const VeArea& area = grid_.area_of(prim_);
-    if (area.outline().lines.size() > kMostLines) return HUGE_VAL;
-    double all = 0, past = 0;
-    for (const VeLine& line : area.outline().lines) all += length(line.to - line.from);
-    const double stride = all / kLooks;
-    double next = stride / 2;
-    size_t edges = 0;
-    Vec<double> widths;
-    for (const VeLine& line : area.outline().lines) {
-      const double size = length(line.to - line.from);
-      for (; next < past + size; next += stride) {
-        const GPS_point p = between(line.from, line.to, (next - past) / size),
-                        side = turned_left(line.to - line.from) * (1 / size);
-        const bool on_left = area.contains(p + side * rip_pixel());
-        if (on_left == area.contains(p - side * rip_pixel())) continue;
-        const GPS_point in = on_left ? side : -side;
-        if (!shows(p + in * rip_pixel()) || shows(p - in * rip_pixel())) continue;
-        edges++;
-        // On paper only what lies on it has a trap into it, and finds twice the room.
-        const bool is_on_paper =
-            !seen_ || (!vePrimIsIndeterminate(*seen_) &&
-                       !veColorsRequireTrap(RipColour::of(prim_), RipColour::of(*seen_)));
-        const double width = width_from(p, in);
-        if (width * (is_on_paper ? 2 : 1) < enough_ && has_other_on_it(p, in))
-          widths.push_back(width);
-      }
-      past += size;
-    }
-    if (edges < kLeastEdges || 2 * widths.size() < edges) return HUGE_VAL;
-    std::ranges::sort(widths);
-    const double usual = widths[widths.size() / 2];
+    if (area_.outline().lines.size() > kMostLines) return {};
+    // Outlined strokes have most of their lines inside.
+    if (look(kFewLooks) < kLeastEdges && look(kManyLooks) < kLeastEdges) return {};
+    if (2 * widths_.size() < edges_) return {};
+    std::ranges::sort(widths_);
+    const double usual = widths_[widths_.size() / 2];
     const auto alike =
-        std::ranges::count_if(widths, [&](double width) { return is_like(width, usual); });
+        std::ranges::count_if(widths_, [&](double width) { return is_like(width, usual); });
     // Crescents get thinner, contours don't.
-    const bool gets_thin = !is_like(widths[widths.size() / 16], usual);
-    return gets_thin || usual < kHairline || 2 * size_t(alike) < edges ? HUGE_VAL : usual;
+    const bool gets_thin = !is_like(widths_[widths_.size() / 16], usual);
+    if (gets_thin || usual < kHairline || 2 * size_t(alike) < edges_) return {};
+    return {usual, has_room(2 * usual + rip_pixel())};
   }
 
-  // Where two contours meet it is twice as wide.
-  bool is_band_at(GPS_point p, GPS_point in, double usual) {
-    return !shows(p + in * (1.25 * usual + rip_pixel())) ||
-           !shows(p + in * (2 * usual + rip_pixel()));
+  // Where two contours meet it is twice as wide. But on a card with a border letters may come as
+  // close to each other.
+  bool is_band_at(GPS_point p, GPS_point in, const VeBand& contour, bool from_outside) {
+    const auto ends_at = [&](double width) {
+      const GPS_point end = p + in * (width + rip_pixel());
+      return !shows(end) && (from_outside || !contour.has_room || !area_.contains(end));
+    };
+    return ends_at(1.25 * contour.width) || ends_at(2 * contour.width);
   }
 
  private:
+  // From so many places along the outline. Tells how many of them show.
+  size_t look(size_t count) {
+    double all = 0, past = 0;
+    for (const VeLine& line : area_.outline().lines) all += length(line.to - line.from);
+    const double stride = all / double(count);
+    double next = stride / 2;
+    edges_ = 0;
+    widths_.clear();
+    for (const VeLine& line : area_.outline().lines) {
+      const double size = length(line.to - line.from);
+      for (; next < past + size; next += stride) {
+        look_from(between(line.from, line.to, (next - past) / size),
+                  turned_left(line.to - line.from) * (1 / size));
+      }
+      past += size;
+    }
+    return edges_;
+  }
+
+  void look_from(GPS_point p, GPS_point side) {
+    const bool on_left = area_.contains(p + side * rip_pixel());
+    if (on_left == area_.contains(p - side * rip_pixel())) return;
+    const GPS_point in = on_left ? side : -side;
+    if (!shows(p + in * rip_pixel()) || shows(p - in * rip_pixel())) return;
+    edges_++;
+    int traps = has_trap_with_seen();
+    const double width = width_from(p, in);
+    if (!(width < enough_) || !has_other_on_it(p, in)) return;
+    traps += has_trap_with_seen();
+    if (width * 2 < enough_ * traps) widths_.push_back(width);
+  }
+
+  bool has_trap_with_seen() const {
+    return seen_ && (vePrimIsIndeterminate(*seen_) ||
+                     veColorsRequireTrap(RipColour::of(prim_), RipColour::of(*seen_)));
+  }
+
+  // Whether a disc of its colour shows anywhere.
+  bool has_room(double radius) {
+    constexpr int kPlaces = 16, kDirections = 8;
+    const GPS_box box = veClipCPrim(prim_);
+    for (int i = 0; i < kPlaces * kPlaces; i++) {
+      const GPS_point p = {box.x0 + box.width() * (i % kPlaces + .5) / kPlaces,
+                           box.y0 + box.height() * (i / kPlaces + .5) / kPlaces};
+      bool all = shows(p);
+      for (int k = 0; k < kDirections && all; k++)
+        all = shows(p + heading(2 * kPi * k / kDirections) * radius);
+      if (all) return true;
+    }
+    return false;
+  }
+
   static bool is_like(double width, double usual) {
-    return std::abs(width - usual) <= std::max(usual / 4, rip_pixel());
+    return std::abs(width - usual) <= std::max(usual / 4, 1.1 * rip_pixel());
   }
 
   // How wide its colour shows there; `in` leads across it.
@@ -98,21 +134,26 @@ class BandSeer {
     constexpr int kLooks = 16;
     const double width = beyond_;
     shows(p + in * beyond_);
-    if (!seen_ || !veIsAbove(*seen_, prim_, viewport_) ||
-        !veColorsRequireTrap(RipColour::of(prim_), RipColour::of(*seen_))) {
-      return false;
-    }
+    VePrim* const other = seen_;
+    if (!other || !veIsAbove(*other, prim_, viewport_)) return false;
+    bool ends = true;
     for (int i = 1; i <= kLooks; i++) {
       const GPS_point at = p + in * (beyond_ + enough_ * i / 4);
-      if (shows(at)) return !shows(at + in * (2 * width + 2 * rip_pixel()));
+      if (!shows(at)) continue;
+      ends = !shows(at + in * (2 * width + 2 * rip_pixel()));
+      break;
     }
-    return true;
+    seen_ = other;
+    return ends;
   }
 
   VePrim& prim_;
   const double enough_;
   VePageGrid& grid_;
+  const VeArea& area_;
   VeVp& viewport_;
+  size_t edges_ = 0;
+  Vec<double> widths_;
   VePrim* seen_ = nullptr;
   double beyond_ = 0;
 };
@@ -136,26 +177,27 @@ void close_gaps(Vec<Piece>& pieces, double longest) {
 
 }  // namespace
 
-double veContourWidth(VePrim& prim, VeVp& viewport) {
+const VeBand& veBandOf(VePrim& prim, VeVp& viewport) {
   constexpr double kEnough = 2.5;  // a wider band than so many traps still shows between two
+  static const VeBand none;
   if (!(ve().params.trap_width_ratio_limit > 0) || !prim.object || vePrimIsIndeterminate(prim) ||
       vePrimText(prim) || RipColour::of(prim).is_black()) {
-    return HUGE_VAL;
+    return none;
   }
-  const auto [known, is_new] = viewport.contour_widths.try_emplace(&prim);
+  const auto [known, is_new] = viewport.bands.try_emplace(&prim);
   if (is_new) {
     const double enough = kEnough * VeGetCurDefaultSpreadWidth(kNormalWidth);
-    known->second = BandSeer(prim, enough, viewport).usual_width();
+    known->second = BandSeer(prim, enough, viewport).find_contour();
   }
   return known->second;
 }
 
 Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& edge,
                                      double line_width, VeVp& viewport) {
+  if (vePrimIsIndeterminate(info.spreader)) return {{line_width, edge}};
+  const VeBand& contour = veBandOf(info.receiver, viewport);
   const double reach = line_width / (info.centre_line ? 1 : 2);
-  const double usual =
-      vePrimIsIndeterminate(info.spreader) ? HUGE_VAL : veContourWidth(info.receiver, viewport);
-  const double narrow = line_width * usual * ve().params.trap_width_ratio_limit / reach;
+  const double narrow = line_width * contour.width * ve().params.trap_width_ratio_limit / reach;
   if (!(narrow < line_width)) return {{line_width, edge}};
   BandSeer seer(info.receiver, reach, viewport);
   const double stride = std::max(reach, 2 * rip_pixel());
@@ -175,14 +217,14 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
         const GPS_point from = between(line->from, line->to, double(i) / count),
                         to = between(line->from, line->to, double(i + 1) / count);
         if (since >= stride) {
-          is_band = seer.is_band_at(between(from, to, .5), in, usual);
+          is_band = seer.is_band_at(between(from, to, .5), in, contour, !info.spreader_is_above);
           since = 0;
         }
         since += size / count;
         pieces.push_back({from, to, is_band});
       }
     }
-    close_gaps(pieces, 5 * reach);
+    close_gaps(pieces, 2 * (contour.width + stride));
     const Piece* last = nullptr;
     for (const Piece& piece : pieces) {
       PathRef& part = parts[piece.is_band ? narrow : line_width];
@@ -193,6 +235,7 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
       last = &piece;
     }
   });
+  if (!parts.contains(narrow)) return {{line_width, edge}};
   return parts;
 }
 

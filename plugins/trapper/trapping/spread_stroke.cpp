@@ -55,8 +55,9 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
     has_small_text = has_small_text || is_small_text(seen.text ? *seen.text : *prim);
   }
   if (vePrimIsIndeterminate(info.spreader)) {
+    const VeBand& contour = veBandOf(info.receiver, *ve().current_vp);
     // As much as of a line that shows with one of its halves.
-    const double whole = 2 * veContourWidth(info.receiver, *ve().current_vp);
+    const double whole = contour.has_room ? HUGE_VAL : 2 * contour.width;
     most = std::min(most, whole * ve().params.trap_width_ratio_limit);
   }
   if (has_small_text) return std::min(most, VeGetCurDefaultSpreadWidth(kSmallTextWidth));
