@@ -115,6 +115,15 @@ InkSet trap_object::inks_present(std::span<const trap_ink> inks) {
   return *present;
 }
 
+bool is_around(const trap_object& object, const pixel_box& box) {
+  if (object.first().kind != DlKind::fill || unite(object.box, box) != object.box) return false;
+  bool has_pixels = false;
+  const auto find = [&](int32_t, int32_t, int32_t) { has_pixels = true; };
+  return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
+    return for_runs_of_object(*piece.object, box, find) && !has_pixels;
+  });
+}
+
 TrapObjects::TrapObjects(TrapStore& store, const colorant_set& colorants, bool negative)
     : store_(store), inks_(trap_inks_of(colorants, negative)) {}
 
@@ -178,12 +187,12 @@ bool TrapObjects::settle_overprints(const pixel_box& page) {
   for (trap_colour& colour : colours_) {
     colour.overprints = colour.overprints && lacks_ink_of_page(colour);
   }
-  return !dl_page.has_joined_plates || std::ranges::none_of(colours_, &trap_colour::overprints) ||
-         settle_by_inks_near(page);
+  return std::ranges::none_of(colours_, &trap_colour::overprints) || settle_by_inks_near(page);
 }
 
-// A joined page leaves alone the inks that others on its sheet have, or that it has elsewhere. Only
-// what an object meets, or its traps get to, can show through, or show that it does.
+// A joined page leaves alone the inks that others on its sheet have, or that it has elsewhere, and
+// artwork that overprints its white those of die lines. Only what an object meets, or its traps get
+// to, can show through, or show that it does. Of plates that were joined the order is lost.
 bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
   if (inks_.size() > 64) return true;
   struct Inks {
@@ -204,22 +213,28 @@ bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
   }
   const float widest = widest_trap();
   std::vector<InkSet> inks_on;  // of each object
-  for (const trap_object& object : objects_) {
+  const bool is_joined = dl_page.has_joined_plates;
+  for (trap_object& object : objects_) {
     const bool is_flat = object.colour && !object.is_inert() && object.underbase != kAllInks;
-    inks_on.push_back(is_flat ? inks_of[object.colour - 1].present
-                              : inks_touched(object.first(), inks_));
+    inks_on.push_back(is_flat     ? inks_of[object.colour - 1].present
+                      : is_joined ? inks_touched(object.first(), inks_)
+                                  : object.inks_present(inks_));
   }
   int64_t patience = 1 << 26;  // then something shows through
   for (trap_object& object : objects_) {
     if (!object.colour) continue;
     const InkSet left_alone = ~inks_of[object.colour - 1].painted;
     auto has_others = [&](uint32_t number) {
+      if (!is_joined && number > number_of(object)) return false;
       return --patience < 0 || (inks_on[number - 1] & left_alone);
     };
     // Crop marks of all pages may be one stroke.
     const bool meets_others =
         has_others(1) || std::ranges::any_of(object.pieces, [&](const dl_member& piece) {
-          return tree_.any(reach_of_traps(piece.bounds, 2 * widest, page), has_others);
+          const pixel_box near = reach_of_traps(piece.bounds, 2 * widest, page);
+          return tree_.any(near, [&](uint32_t number) {
+            return has_others(number) && (is_joined || !is_around(objects_[number - 1], near));
+          });
         });
     if (!meets_others) object.colour = inks_of[object.colour - 1].where_none_shows;
   }

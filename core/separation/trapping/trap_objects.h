@@ -75,6 +75,9 @@ struct trap_glyph {
   std::span<const outline_point> outline = {};  // made when it is asked for
 };
 
+// As a die line is around its label, without a pixel in the box.
+bool is_around(const trap_object& object, const pixel_box& box);
+
 // Of an object that is text: the top left pixel of a form, and else the page's.
 ps_point origin_of_glyph(const dl_object& character);
 

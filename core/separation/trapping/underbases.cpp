@@ -198,31 +198,45 @@ class Underbases {
   bool is_light(size_t ink) const { return inks_[ink].neutral_density <= kLightInk; }
 
   // As white for clear film does, which is solid wherever there is any. Artwork in white takes away
-  // what lies below it, or leaves holes in the white.
+  // what lies below it, or leaves holes in the white, unless it lies on that.
   bool lies_below_all(size_t ink) {
     if (!is_light(ink)) return false;
     const InkSet white = InkSet{1} << ink;
-    bool has_any = false;
+    std::vector<size_t> bases;
+    const auto lies_on_base = [&](size_t at) {
+      return std::ranges::any_of(
+          bases, [&](size_t base) { return covers(objects_[base], objects_[at].box); });
+    };
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (!(touched_[at] & white)) continue;
-      if (objects_[at].is_varied()) return false;
       const InkSet present = present_in(at);
-      if (!present && !has_any) continue;  // as the paper that a program paints first
-      if (present == white && !is_own_layer(at)) return false;
+      if (!(present & white)) {
+        if (dl_page.has_joined_plates || lies_on(at, white)) return false;
+        continue;
+      }
+      if (objects_[at].is_varied()) return false;
       tints_of_object(objects_[at].first(), inks_, tints_);
       if (tints_[ink] < 1) return false;
       const bool knocks_out = !dl_page.has_joined_plates && touched_[at] != white;
-      if (knocks_out && lies_on(at, ~white)) return false;
-      has_any = true;
+      const bool is_artwork =
+          (present == white && !is_own_layer(at)) || (knocks_out && lies_on(at, ~white));
+      if (is_artwork && !lies_on_base(at)) return false;
+      if (!is_artwork) bases.push_back(at);
     }
-    return has_any;
+    return !bases.empty();
   }
 
   bool lies_on(size_t at, InkSet inks) {
     patience_ -= std::ssize(objects_);
+    const pixel_box& box = objects_[at].box;
     return patience_ < 0 || std::ranges::any_of(std::views::iota(size_t{0}, at), [&](size_t below) {
-             return meet(objects_[below].box, objects_[at].box) && has_any(below, inks);
+             return meet(objects_[below].box, box) && has_any_in(below, inks, box);
            });
+  }
+
+  // Of joined plates the order is lost, and frames count like what they are around.
+  bool has_any_in(size_t at, InkSet inks, const pixel_box& box) {
+    return has_any(at, inks) && (dl_page.has_joined_plates || !is_around(objects_[at], box));
   }
 
   bool is_solid(const trap_object& object, size_t ink) {
@@ -323,7 +337,7 @@ class Underbases {
     }
     for (size_t at = user; others && at-- > 0;) {
       if (!(touched_[at] & others) || !meet(objects_[at].box, box)) continue;
-      if (has_any(at, others)) return false;
+      if (has_any_in(at, others, box)) return false;
       if (covers(objects_[at], box)) others &= ~touched_[at];
     }
     return true;

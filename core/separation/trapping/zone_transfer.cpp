@@ -197,7 +197,8 @@ class Transfer {
       for (auto next = own; next != near.begin() && !veil;) {
         trap_object& below = *run_.objects.object(*--next);
         const trap_colour* colour = run_.objects.colour(below.colour);
-        veil = colour ? colour->tints[i] > 0 : run_.objects.has_ink_somewhere(below, i);
+        veil = (colour ? colour->tints[i] > 0 : run_.objects.has_ink_somewhere(below, i)) &&
+               !is_around(below, object.box);
         if (!veil && colour && colour->tints[i] == 0 && is_panel_under(object.box, below)) break;
       }
     }

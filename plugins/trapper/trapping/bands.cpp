@@ -25,7 +25,10 @@ class BandSeer {
   // Thin shapes on their ground are none: something has to lie on them.
   VeBand find_contour() {
     constexpr size_t kFewLooks = 32, kManyLooks = 96, kLeastEdges = 16, kMostLines = 20000;
-    constexpr double kHairline = .4;  // nobody sees the colour of a thinner one
+    constexpr double kHairline = .4;    // nobody sees the colour of a thinner one
+    constexpr double kLeastPixels = 6;  // for two sides and what they are around
+    const GPS_box box = veClipCPrim(prim_);
+    if (std::min(box.width(), box.height()) < kLeastPixels * rip_pixel()) return {};
     if (area_.outline().lines.size() > kMostLines) return {};
     // Outlined strokes have most of their lines inside.
     if (look(kFewLooks) < kLeastEdges && look(kManyLooks) < kLeastEdges) return {};
