@@ -293,8 +293,16 @@ bool TrapPainter::fill(FillRule rule) {
   trap_object& object = *selected_;
   if (object.is_background() || object.is_varied() || object.is_inert()) return true;
   dl_fill rest = {object.first(), nullptr, like_selected(rule)};
-  return replace_selected() && edges_of(path_, rest.edges) &&
-         add_mark(rest, object.box, object.fills);
+  if (!replace_selected() || !edges_of(path_, rest.edges)) return false;
+  // Where slanted lines were cut they are rounded anew, and may come a pixel farther.
+  const bool may_grow = object.first().kind == DlKind::fill && object.pieces.size() == 1;
+  if (may_grow) {
+    const auto& own = static_cast<const dl_fill&>(object.first());
+    if (!clips_.push({object.box, own.edges, own.rule})) return false;
+  }
+  const bool done = add_mark(rest, object.box, object.fills);
+  if (may_grow) clips_.truncate(clips_.size() - 1);
+  return done;
 }
 
 }  // namespace rip
