@@ -25,6 +25,7 @@ struct VeSeenWidth {
 // Of a primitive whose colour shows only around others.
 struct VeBand {
   double width = HUGE_VAL;  // along most of its outline; none by default
+  double trap = HUGE_VAL;   // into it, at most
   bool has_room = false;    // elsewhere
 };
 

@@ -12,6 +12,8 @@
 namespace rip::plugin::trapper {
 namespace {
 
+constexpr double kEnough = 2.5;  // a wider band than so many traps still shows between two
+
 class BandSeer {
  public:
   // Wider than `enough` it is no band.
@@ -40,17 +42,28 @@ class BandSeer {
     // Crescents get thinner, contours don't.
     const bool gets_thin = !is_like(widths_[widths_.size() / 16], usual);
     if (gets_thin || usual < kHairline || 2 * size_t(alike) < edges_) return {};
-    return {usual, has_room(2 * usual + rip_pixel())};
+    return {usual, trap_for(usual), has_room(2 * usual + rip_pixel())};
   }
 
-  // Where two contours meet it is twice as wide. But on a card with a border letters may come as
-  // close to each other.
-  bool is_band_at(GPS_point p, GPS_point in, const VeBand& contour, bool from_outside) {
+  // Where two contours meet it is twice as wide, between letters, too. But on a card with a border
+  // these may come as close to each other. Without a spreader one looks from outside.
+  bool is_band_at(GPS_point p, GPS_point in, double usual, const VePrim* spreader, bool has_room) {
     const auto ends_at = [&](double width) {
       const GPS_point end = p + in * (width + rip_pixel());
-      return !shows(end) && (from_outside || !contour.has_room || !area_.contains(end));
+      if (shows(end)) return false;
+      return !spreader || !area_.contains(end) ||
+             (!has_room && seen_ && (seen_ == spreader || vePrimText(*seen_)));
     };
-    return ends_at(1.25 * contour.width) || ends_at(2 * contour.width);
+    return ends_at(1.25 * usual) || ends_at(2 * usual);
+  }
+
+  // Whether a disc of its colour shows there.
+  bool has_room_at(GPS_point p, double radius) {
+    constexpr int kDirections = 8;
+    bool all = shows(p);
+    for (int k = 0; k < kDirections && all; k++)
+      all = shows(p + heading(2 * kPi * k / kDirections) * radius);
+    return all;
   }
 
  private:
@@ -62,6 +75,7 @@ class BandSeer {
     double next = stride / 2;
     edges_ = 0;
     widths_.clear();
+    two_sided_ = 0;
     for (const VeLine& line : area_.outline().lines) {
       const double size = length(line.to - line.from);
       for (; next < past + size; next += stride) {
@@ -79,11 +93,13 @@ class BandSeer {
     const GPS_point in = on_left ? side : -side;
     if (!shows(p + in * rip_pixel()) || shows(p - in * rip_pixel())) return;
     edges_++;
-    int traps = has_trap_with_seen();
+    const bool has_outer = has_trap_with_seen();
     const double width = width_from(p, in);
     if (!(width < enough_) || !has_other_on_it(p, in)) return;
-    traps += has_trap_with_seen();
-    if (width * 2 < enough_ * traps) widths_.push_back(width);
+    const int sides = has_outer + has_trap_with_seen();
+    if (2 * width >= enough_ * sides) return;
+    widths_.push_back(width);
+    two_sided_ += sides == 2;
   }
 
   bool has_trap_with_seen() const {
@@ -91,17 +107,22 @@ class BandSeer {
                      veColorsRequireTrap(RipColour::of(prim_), RipColour::of(*seen_)));
   }
 
-  // Whether a disc of its colour shows anywhere.
+  // Not much less than a whole one where a little more width would leave that.
+  double trap_for(double width) const {
+    const double whole = enough_ / kEnough;
+    const double of_two = 2 * two_sided_ < widths_.size() ? 2 * width : width;
+    return std::max(ve().params.trap_width_ratio_limit * width, 2 * of_two / kEnough - whole);
+  }
+
   bool has_room(double radius) {
-    constexpr int kPlaces = 16, kDirections = 8;
+    constexpr int kPlaces = 16;
     const GPS_box box = veClipCPrim(prim_);
     for (int i = 0; i < kPlaces * kPlaces; i++) {
-      const GPS_point p = {box.x0 + box.width() * (i % kPlaces + .5) / kPlaces,
-                           box.y0 + box.height() * (i / kPlaces + .5) / kPlaces};
-      bool all = shows(p);
-      for (int k = 0; k < kDirections && all; k++)
-        all = shows(p + heading(2 * kPi * k / kDirections) * radius);
-      if (all) return true;
+      if (has_room_at({box.x0 + box.width() * (i % kPlaces + .5) / kPlaces,
+                       box.y0 + box.height() * (i / kPlaces + .5) / kPlaces},
+                      radius)) {
+        return true;
+      }
     }
     return false;
   }
@@ -155,7 +176,7 @@ class BandSeer {
   VePageGrid& grid_;
   const VeArea& area_;
   VeVp& viewport_;
-  size_t edges_ = 0;
+  size_t edges_ = 0, two_sided_ = 0;
   Vec<double> widths_;
   VePrim* seen_ = nullptr;
   double beyond_ = 0;
@@ -166,6 +187,25 @@ struct Piece {
   GPS_point from, to;
   bool is_band;
 };
+
+// Goes along in pieces that are no longer than a stride, and tells when one has been made since the
+// last look. `in` leads across the receiver.
+template <typename Each>
+void for_each_look(const PathRef& lines, double side, double stride, Each each) {
+  double since = HUGE_VAL;
+  for (GPS_path_walk walk(*lines); const GPS_pathelement* line = walk.next();) {
+    const double size = length(line->to - line->from);
+    if (line->kind == SegmentKind::moveto || !(size > 0)) continue;
+    const GPS_point in = turned_left(line->to - line->from) * (side / size);
+    const int count = int(std::ceil(size / stride));
+    for (int i = 0; i < count; i++) {
+      const bool is_new = since >= stride;
+      since = (is_new ? 0 : since) + size / count;
+      each(between(line->from, line->to, double(i) / count),
+           between(line->from, line->to, double(i + 1) / count), in, is_new);
+    }
+  }
+}
 
 // Corners are wider, and a joint narrower, than the band that they belong to.
 void close_gaps(Vec<Piece>& pieces, double longest) {
@@ -181,7 +221,6 @@ void close_gaps(Vec<Piece>& pieces, double longest) {
 }  // namespace
 
 const VeBand& veBandOf(VePrim& prim, VeVp& viewport) {
-  constexpr double kEnough = 2.5;  // a wider band than so many traps still shows between two
   static const VeBand none;
   if (!(ve().params.trap_width_ratio_limit > 0) || !prim.object || vePrimIsIndeterminate(prim) ||
       vePrimText(prim) || RipColour::of(prim).is_black()) {
@@ -200,33 +239,29 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
   if (vePrimIsIndeterminate(info.spreader)) return {{line_width, edge}};
   const VeBand& contour = veBandOf(info.receiver, viewport);
   const double reach = line_width / (info.centre_line ? 1 : 2);
-  const double narrow = line_width * contour.width * ve().params.trap_width_ratio_limit / reach;
+  const double narrow = line_width * contour.trap / reach;
   if (!(narrow < line_width)) return {{line_width, edge}};
   BandSeer seer(info.receiver, reach, viewport);
-  const double stride = std::max(reach, 2 * rip_pixel());
+  const double stride = std::max(reach, 2 * rip_pixel()), room = 2 * contour.width + rip_pixel();
+  const VePrim* spreader = info.spreader_is_above ? &info.spreader : nullptr;
   // The upper one of the pair lies on the left.
   const double side = info.spreader_is_above ? -1 : 1;
+  const PathRef lines = GPS_flatten_path(edge, gstate().flatness);
+  bool has_room = contour.has_room;
+  for_each_look(lines, side, stride, [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
+    const GPS_point p = between(from, to, .5);
+    has_room = has_room || (spreader && is_new && seer.has_room_at(p + in * (1.1 * room), room));
+  });
   Map<double, PathRef> parts;
-  veForEachChain(GPS_flatten_path(edge, gstate().flatness), [&](const PathRef& chain) {
+  veForEachChain(lines, [&](const PathRef& chain) {
     Vec<Piece> pieces;
-    double since = HUGE_VAL;
     bool is_band = false;
-    for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
-      const double size = length(line->to - line->from);
-      if (line->kind == SegmentKind::moveto || !(size > 0)) continue;
-      const GPS_point in = turned_left(line->to - line->from) * (side / size);
-      const int count = int(std::ceil(size / stride));
-      for (int i = 0; i < count; i++) {
-        const GPS_point from = between(line->from, line->to, double(i) / count),
-                        to = between(line->from, line->to, double(i + 1) / count);
-        if (since >= stride) {
-          is_band = seer.is_band_at(between(from, to, .5), in, contour, !info.spreader_is_above);
-          since = 0;
-        }
-        since += size / count;
-        pieces.push_back({from, to, is_band});
-      }
-    }
+    for_each_look(chain, side, stride,
+                  [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
+                    const GPS_point p = between(from, to, .5);
+                    if (is_new) is_band = seer.is_band_at(p, in, contour.width, spreader, has_room);
+                    pieces.push_back({from, to, is_band});
+                  });
     close_gaps(pieces, 2 * (contour.width + stride));
     const Piece* last = nullptr;
     for (const Piece& piece : pieces) {

@@ -63,6 +63,12 @@ bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewpo
   return !rest.path || veClipToPath(rest, box);
 }
 
+void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
+                     double overlap, VeVp& viewport) {
+  for (const auto& [width, part] : veDivideByBands(info, edge, line_width, viewport))
+    veStrokeBesideVeils(info, part, width + overlap, viewport);
+}
+
 void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                      VeVp& viewport) {
   const GPS_saved_state saved;
@@ -75,9 +81,7 @@ void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_
   // A little more than a choke has cut, so that no thread opens between the two; over the object
   // itself its own inks do not show.
   const double overlap = info.from_image_side ? rip_pixel() : 0;
-  for (const auto& [width, part] : veDivideByBands(info, edge, line_width, viewport)) {
-    veStrokeBesideVeils(info, part, width + overlap, viewport);
-  }
+  stroke_in_parts(info, edge, line_width, overlap, viewport);
 }
 
 // Where the image ends under the object, and no other one goes on there.
@@ -113,7 +117,7 @@ void stroke_on_twin(const VeTwinTrap& piece, const VeSpreadInfo& info, VeVp& vie
   const GPS_saved_state saved;
   const GPS_box box = clip_box(piece.edge, piece.line_width);
   if (piece.shows.path ? veClipToPath(piece.shows, box) : clip_to_receiver(*piece.prim, box)) {
-    veStrokeBesideVeils(info, piece.edge, piece.line_width, viewport);
+    stroke_in_parts(info, piece.edge, piece.line_width, 0, viewport);
   }
 }
 

@@ -57,8 +57,7 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
   if (vePrimIsIndeterminate(info.spreader)) {
     const VeBand& contour = veBandOf(info.receiver, *ve().current_vp);
     // As much as of a line that shows with one of its halves.
-    const double whole = contour.has_room ? HUGE_VAL : 2 * contour.width;
-    most = std::min(most, whole * ve().params.trap_width_ratio_limit);
+    if (!contour.has_room) most = std::min(most, 2 * contour.trap);
   }
   if (has_small_text) return std::min(most, VeGetCurDefaultSpreadWidth(kSmallTextWidth));
   if (most < normal) return most;
