@@ -134,7 +134,9 @@ class Underbases {
     // The plates of transparent inks have been kept apart from the others.
     const bool is_joined = dl_page.has_joined_plates;
     const InkSet below = inks_that(inks_.size(), [&](size_t i) {
-      return (is_joined && inks_[i].is_transparent()) || (!inks_[i].process && lies_below_all(i));
+      return (is_joined && inks_[i].is_transparent()) ||
+             (!inks_[i].process && is_light(i) &&
+              (is_joined ? is_solid_layer(i) : lies_below_artwork(i)));
     });
     leave_out(below);
     if (!is_joined) return true;
@@ -198,32 +200,49 @@ class Underbases {
   bool is_light(size_t ink) const { return inks_[ink].neutral_density <= kLightInk; }
 
   // As white for clear film does, which is solid wherever there is any. Artwork in white takes away
-  // what lies below it, or leaves holes in the white, unless it lies on that.
-  bool lies_below_all(size_t ink) {
-    if (!is_light(ink)) return false;
+  // what lies below it, or leaves holes in the white.
+  bool is_solid_layer(size_t ink) {
     const InkSet white = InkSet{1} << ink;
-    std::vector<size_t> bases;
-    const auto lies_on_base = [&](size_t at) {
-      return std::ranges::any_of(
-          bases, [&](size_t base) { return covers(objects_[base], objects_[at].box); });
-    };
+    bool has_any = false;
     for (size_t at = 0; at < objects_.size(); ++at) {
       if (!(touched_[at] & white)) continue;
-      const InkSet present = present_in(at);
-      if (!(present & white)) {
-        if (dl_page.has_joined_plates || lies_on(at, white)) return false;
-        continue;
-      }
-      if (objects_[at].is_varied()) return false;
+      if (objects_[at].is_varied() || (present_in(at) == white && !is_own_layer(at))) return false;
       tints_of_object(objects_[at].first(), inks_, tints_);
       if (tints_[ink] < 1) return false;
-      const bool knocks_out = !dl_page.has_joined_plates && touched_[at] != white;
-      const bool is_artwork =
-          (present == white && !is_own_layer(at)) || (knocks_out && lies_on(at, ~white));
-      if (is_artwork && !lies_on_base(at)) return false;
-      if (!is_artwork) bases.push_back(at);
+      has_any = true;
     }
-    return !bases.empty();
+    return has_any;
+  }
+
+  // Where the order is known, such white may have tints, fades and holes, too, if there is artwork
+  // that leaves it alone. White that takes colours away is artwork and has traps, unless it runs
+  // over a base.
+  bool lies_below_artwork(size_t ink) {
+    const InkSet white = InkSet{1} << ink;
+    std::vector<size_t> bases;
+    const auto meets_base = [&](size_t at) {
+      return std::ranges::any_of(
+          bases, [&](size_t base) { return meet(objects_[base].box, objects_[at].box); });
+    };
+    bool is_whole = true, is_overprinted = false;
+    for (size_t at = 0; at < objects_.size(); ++at) {
+      if (!(touched_[at] & white)) {
+        is_overprinted = is_overprinted || (touched_[at] && meets_base(at));
+        continue;
+      }
+      if (!(present_in(at) & white)) {
+        is_whole = is_whole && !lies_on(at, white);
+        continue;
+      }
+      const bool knocks_out = touched_[at] != white;
+      if (knocks_out && objects_[at].is_varied()) return false;
+      if (!knocks_out || !lies_on(at, ~white)) {
+        bases.push_back(at);
+      } else if (!meets_base(at)) {
+        return false;
+      }
+    }
+    return !bases.empty() && (is_whole || is_overprinted);
   }
 
   bool lies_on(size_t at, InkSet inks) {

@@ -8,6 +8,7 @@
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
+#include "plugins/trapper/trapping/seen_width.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -94,8 +95,8 @@ class BandSeer {
     if (!shows(p + in * rip_pixel()) || shows(p - in * rip_pixel())) return;
     edges_++;
     const bool has_outer = has_trap_with_seen();
-    const double width = width_from(p, in);
-    if (!(width < enough_) || !has_other_on_it(p, in)) return;
+    const auto [width, end] = veFindEnd(enough_, [&](double at) { return shows(p + in * at); });
+    if (!(width < enough_) || !has_other_on_it(p, in, width, end)) return;
     const int sides = has_outer + has_trap_with_seen();
     if (2 * width >= enough_ * sides) return;
     widths_.push_back(width);
@@ -131,38 +132,20 @@ class BandSeer {
     return std::abs(width - usual) <= std::max(usual / 4, 1.1 * rip_pixel());
   }
 
-  // How wide its colour shows there; `in` leads across it.
-  double width_from(GPS_point p, GPS_point in) {
-    constexpr int kSteps = 8, kHalves = 4;
-    double shown = 0, ended = 0;
-    for (int i = 1; i <= kSteps && ended == 0; i++) {
-      const double at = enough_ * i / kSteps;
-      (shows(p + in * at) ? shown : ended) = at;
-    }
-    if (ended == 0) return HUGE_VAL;
-    for (int i = 0; i < kHalves; i++) {
-      const double middle = (shown + ended) / 2;
-      (shows(p + in * middle) ? shown : ended) = middle;
-    }
-    beyond_ = ended;
-    return shown;
-  }
-
   bool shows(GPS_point p) {
     seen_ = grid_.shown_at(p);
     return seen_ && (seen_ == &prim_ || veLookAlike(*seen_, prim_));
   }
 
   // And not only a line near the edge, behind which the colour goes on.
-  bool has_other_on_it(GPS_point p, GPS_point in) {
+  bool has_other_on_it(GPS_point p, GPS_point in, double width, double end) {
     constexpr int kLooks = 16;
-    const double width = beyond_;
-    shows(p + in * beyond_);
+    shows(p + in * end);
     VePrim* const other = seen_;
     if (!other || !veIsAbove(*other, prim_, viewport_)) return false;
     bool ends = true;
     for (int i = 1; i <= kLooks; i++) {
-      const GPS_point at = p + in * (beyond_ + enough_ * i / 4);
+      const GPS_point at = p + in * (end + enough_ * i / 4);
       if (!shows(at)) continue;
       ends = !shows(at + in * (2 * width + 2 * rip_pixel()));
       break;
@@ -179,7 +162,6 @@ class BandSeer {
   size_t edges_ = 0, two_sided_ = 0;
   Vec<double> widths_;
   VePrim* seen_ = nullptr;
-  double beyond_ = 0;
 };
 
 // A line of the edge, or a part of one.

@@ -74,17 +74,7 @@ class WidthSeer {
 
   double width_from(GPS_point p, GPS_point in) {
     if (is_as_stroked(p, in)) return own_;
-    constexpr int kSteps = 8, kHalves = 4;
-    double shown = 0, ended = 0;
-    for (int i = 1; i <= kSteps && ended == 0; i++) {
-      const double at = enough_ * i / kSteps;
-      (shows(p + in * at) ? shown : ended) = at;
-    }
-    if (ended == 0) return HUGE_VAL;
-    for (int i = 0; i < kHalves; i++) {
-      const double middle = (shown + ended) / 2;
-      (shows(p + in * middle) ? shown : ended) = middle;
-    }
+    const auto [shown, ended] = veFindEnd(enough_, [&](double at) { return shows(p + in * at); });
     return (shown + ended) / 2;
   }
 

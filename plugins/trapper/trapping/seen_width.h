@@ -9,4 +9,22 @@ namespace rip::plugin::trapper {
 // Exact for a plain line. What is wider than `enough` counts as endless.
 const VeSeenWidth& veSeeWidth(VePrim& stroke, double enough, VeVp& viewport);
 
+// Between which two distances a colour ends that shows from 0 on. Both are endless if it goes on
+// beyond `enough`.
+template <typename Shows>
+std::pair<double, double> veFindEnd(double enough, Shows shows_at) {
+  constexpr int kSteps = 8, kHalves = 4;
+  double shown = 0, ended = 0;
+  for (int i = 1; i <= kSteps && ended == 0; i++) {
+    const double at = enough * i / kSteps;
+    (shows_at(at) ? shown : ended) = at;
+  }
+  if (ended == 0) return {HUGE_VAL, HUGE_VAL};
+  for (int i = 0; i < kHalves; i++) {
+    const double middle = (shown + ended) / 2;
+    (shows_at(middle) ? shown : ended) = middle;
+  }
+  return {shown, ended};
+}
+
 }  // namespace rip::plugin::trapper
