@@ -117,13 +117,14 @@ InkSet trap_object::inks_present(std::span<const trap_ink> inks) {
 
 bool is_around(const trap_object& object, const pixel_box& box) {
   constexpr uint32_t kMostLines = 1000;  // to be asked for thousands of boxes
-  if (object.first().kind != DlKind::fill || unite(object.box, box) != object.box) return false;
+  if (unite(object.box, box) != object.box) return false;
   bool has_pixels = false;
   const auto find = [&](int32_t, int32_t, int32_t) { has_pixels = true; };
   return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
     pixel_box both;
     return !intersect(piece.bounds, box, both) ||
-           (static_cast<const dl_fill&>(*piece.object).edges->run_count <= kMostLines &&
+           (piece.object->kind == DlKind::fill &&
+            static_cast<const dl_fill&>(*piece.object).edges->run_count <= kMostLines &&
             for_runs_of_object(*piece.object, both, find) && !has_pixels);
   });
 }
