@@ -115,6 +115,15 @@ InkSet trap_object::inks_present(std::span<const trap_ink> inks) {
   return *present;
 }
 
+const dl_object& sample_of(const dl_object& object) {
+  const dl_pattern* pattern = object.state->pattern;
+  const dl_member_list* members = object.kind == DlKind::group
+                                      ? &static_cast<const dl_group&>(object).members
+                                  : pattern && !pattern->repeats ? &pattern->cell
+                                                                 : nullptr;
+  return members && !members->empty() ? sample_of(*members->first->members()[0].object) : object;
+}
+
 bool is_around(const trap_object& object, const pixel_box& box) {
   constexpr uint32_t kMostLines = 1000;  // to be asked for thousands of boxes
   if (unite(object.box, box) != object.box) return false;
@@ -320,6 +329,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   GroundObjects ground;
   if (!tints || !add_ground(varied, varied.box, ground)) return false;
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
+  const dl_object& sample = sample_of(varied.first());
   constexpr double kNearlyAll = 1 / 16.0, kAll = 1 / 128.0;
   const auto find_density = [&](std::span<const trap_ink> inks, double share, float& density) {
     if (!density_below(varied.pieces, varied.box, {ground, inks, 0}, share, density)) return false;
@@ -349,8 +359,11 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   }
   for (size_t i = 0; i < inks_.size(); ++i) {
     if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;
-    if (has_ink(varied.underbase, i) || !has_ink_somewhere(varied, i))
-      colour.tints[i] = SpreadColor::kAbsent;
+    if (!has_ink(varied.underbase, i) && has_ink_somewhere(varied, i)) continue;
+    colour.tints[i] = SpreadColor::kAbsent;
+    // The plates that were joined keep what lies on the others.
+    colour.overprints =
+        colour.overprints || (!dl_page.has_joined_plates && keeps_ink_below(sample, inks_[i]));
   }
   varied.common_colour = colours_.size() + 1;
   return colours_.push(colour);

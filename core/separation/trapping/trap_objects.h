@@ -75,6 +75,9 @@ struct trap_glyph {
   std::span<const outline_point> outline = {};  // made when it is asked for
 };
 
+// What a blend or a shading is made of tells how that prints.
+const dl_object& sample_of(const dl_object& object);
+
 // As a die line is around its label, without a pixel in the box.
 bool is_around(const trap_object& object, const pixel_box& box);
 

@@ -170,16 +170,6 @@ class Transfer {
     return is_veil_by_inks(object, veil) && (veil || is_hatching(object, veil));
   }
 
-  // What a blend or a shading is made of tells how that prints.
-  static const dl_object& sample_of(const dl_object& object) {
-    const dl_pattern* pattern = object.state->pattern;
-    const dl_member_list* members = object.kind == DlKind::group
-                                        ? &static_cast<const dl_group&>(object).members
-                                    : pattern && !pattern->repeats ? &pattern->cell
-                                                                   : nullptr;
-    return members && !members->empty() ? sample_of(*members->first->members()[0].object) : object;
-  }
-
   // Soft shadows are made so. Of a flat colour the plug-in sees itself that it overprints.
   bool is_veil_by_inks(const trap_object& object, bool& veil) {
     const std::vector<trap_ink>& inks = run_.objects.inks();
@@ -192,15 +182,25 @@ class Transfer {
     std::span<const uint32_t> near;
     if (!run_.objects.tree().find(object.box, near)) return false;
     const auto own = std::ranges::lower_bound(near, run_.objects.number_of(object));
+    // What takes all process colours away hides their edges. In one further ink there are none that
+    // could open.
+    const bool hides_colours = std::ranges::count_if(inks, &trap_ink::process) > 1 &&
+                               std::ranges::none_of(inks, [&](const trap_ink& ink) {
+                                 return ink.process && keeps_ink_below(sample, ink);
+                               });
+    int shown = 0;
     for (size_t i = 0; i < inks.size() && !veil; ++i) {
       if (!shows_below(inks[i])) continue;
-      for (auto next = own; next != near.begin() && !veil;) {
+      bool shows = false;
+      for (auto next = own; next != near.begin() && !shows;) {
         trap_object& below = *run_.objects.object(*--next);
         const trap_colour* colour = run_.objects.colour(below.colour);
-        veil = (colour ? colour->tints[i] > 0 : run_.objects.has_ink_somewhere(below, i)) &&
-               !is_around(below, object.box);
-        if (!veil && colour && colour->tints[i] == 0 && is_panel_under(object.box, below)) break;
+        shows = (colour ? colour->tints[i] > 0 : run_.objects.has_ink_somewhere(below, i)) &&
+                !is_around(below, object.box);
+        if (!shows && colour && colour->tints[i] == 0 && is_panel_under(object.box, below)) break;
       }
+      shown += shows;
+      veil = shown > hides_colours;
     }
     return true;
   }
@@ -282,10 +282,12 @@ class Transfer {
            intersect(box_of_outline(picture), object.state->clip->box, where);
   }
 
+  // An ink that the one below takes away would come back as well.
   bool hides_inks(const dl_object& object, const dl_object& below) const {
-    return std::ranges::none_of(run_.objects.inks(), [&](const trap_ink& ink) {
-      return keeps_ink_below(object, ink) && dl_object_marks(below, ink.colorant);
-    });
+    const std::vector<trap_ink>& inks = run_.objects.inks();
+    return inks.size() <= 64 && !(inks_touched(below, inks) & inks_that(inks.size(), [&](size_t i) {
+                                    return keeps_ink_below(object, inks[i]);
+                                  }));
   }
 
   bool has_all_pixels(const dl_object& object, const pixel_box& box, bool& has_all) {

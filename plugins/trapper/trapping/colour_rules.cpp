@@ -79,6 +79,18 @@ void OrvekSpecialAlg2(const Inks& inks, SpreadColor& trap) {
 
 }  // namespace
 
+bool veOverprints(RipColour top, RipColour bottom, bool bottom_is_image) {
+  if (!top.overprints()) return false;
+  bool lets_some_through = false;
+  for (int32_t i = 0; i < separation_count(); i++) {
+    const std::optional<float> tint = top.value(i), tint_below = bottom.value(i);
+    const float below = bottom_is_image && tint_below ? 1 : tint_below.value_or(0);
+    if (below > kTraceOfInk && tint && *tint <= kTraceOfInk) return false;
+    lets_some_through = lets_some_through || (below > 0 && !tint);
+  }
+  return lets_some_through;
+}
+
 bool VeSetIndeterminantSpreadColor(RipColour flat, RipColour other, SpreadColor& trap) {
   if (flat.is_null()) return false;
   const std::optional<int32_t> only_ink = OnlyOneNonZeroSeparation(flat);

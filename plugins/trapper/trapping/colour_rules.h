@@ -5,6 +5,13 @@
 
 namespace rip::plugin::trapper {
 
+// Nobody misses it.
+inline constexpr float kTraceOfInk = 0.05f;
+
+// Whether the top colour takes no ink of the other one away, and lets some through. What both leave
+// alone, as white below all of a label, goes on past their edge.
+bool veOverprints(RipColour top, RipColour bottom, bool bottom_is_image);
+
 // Writes into `trap` by the current ColourAlgorithm, and makes it overprint. False, with nothing
 // written, when `flat` is null or both colours are one and the same ink.
 bool VeSetIndeterminantSpreadColor(RipColour flat, RipColour other, SpreadColor& trap);

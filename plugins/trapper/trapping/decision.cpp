@@ -10,19 +10,16 @@
 namespace rip::plugin::trapper {
 namespace {
 
-constexpr float kTraceOfInk = 0.05f;
-
 // The top colour leaves the inks that it lacks, and takes none away. Where it has only inks that
 // are there already, as black text has on a dark blue, nothing can open unless one becomes lighter
 // and another one darker.
 bool veTopColorOverPrints(RipColour top, RipColour bottom) {
-  if (!top.overprints()) return false;
+  if (!veOverprints(top, bottom, false)) return false;
   bool adds_ink = false, darkens = false, lightens = false;
   for (int32_t i = 0; i < separation_count(); i++) {
     const std::optional<float> tint = top.value(i);
     if (!tint) continue;
     const float below = bottom.value(i).value_or(0);
-    if (below > kTraceOfInk && *tint <= kTraceOfInk) return false;
     adds_ink = adds_ink || below <= kTraceOfInk;
     darkens = darkens || *tint > below;
     lightens = lightens || *tint < below;
@@ -104,7 +101,7 @@ std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool ove
                                               bool receiver_is_opaque) {
   const RipColour a = info.spreader_colour, b = info.receiver_colour;
   // Ink upon a rich black has no edge that could open.
-  if (info.spreader_is_above && a.overprints() && b.super_black_separation()) {
+  if (info.spreader_is_above && veOverprints(a, b, false) && b.super_black_separation()) {
     return SpreadReason::overprints;
   }
   if (!overprints) {

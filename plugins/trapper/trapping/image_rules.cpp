@@ -47,6 +47,14 @@ bool have_one_ink(const ImagePair& pair) {
          inks_of(common_colour(pair.image_prim), [](auto tint) { return tint.has_value(); }) == ink;
 }
 
+bool top_overprints(const ImagePair& pair) {
+  if (!pair.image_on_top && !pair.flat.overprints()) return false;
+  if (!callbacks().trapcb_common_color) return !pair.image_on_top;
+  const RipColour image = common_colour(pair.image_prim);
+  return pair.image_on_top ? veOverprints(image, pair.flat, false)
+                           : veOverprints(pair.flat, image, true);
+}
+
 // An image that lies on top can't spread, so it counts as the darkest there is. Those below count
 // together, for one often comes in strips.
 float image_density(const ImagePair& pair) {
@@ -76,7 +84,7 @@ SpreadReason with_trap_colour(const ImagePair& pair, SpreadReason reason) {
 SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
   if (!special_case && pair.flat.is_black()) return SpreadReason::black_against_image;
   if (!special_case && !pair.flat.lacks_opaque()) return SpreadReason::spreader_is_opaque;
-  if (!pair.image_on_top && pair.flat.overprints()) return SpreadReason::overprints;
+  if (top_overprints(pair)) return SpreadReason::overprints;
   return with_trap_colour(pair, pair.is_gradient ? SpreadReason::colour_into_gradient
                                                  : SpreadReason::colour_into_image);
 }
@@ -85,7 +93,7 @@ SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
 SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
   if (pair.image_on_top) return SpreadReason::no_rule_applies;
   if (image_is_opaque(pair)) return SpreadReason::spreader_is_opaque;
-  if (pair.flat.overprints()) return SpreadReason::overprints;
+  if (top_overprints(pair)) return SpreadReason::overprints;
   return with_trap_colour(pair, pair.is_gradient ? SpreadReason::gradient_into_colour
                                                  : SpreadReason::image_into_colour);
 }
