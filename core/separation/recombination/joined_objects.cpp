@@ -52,10 +52,8 @@ bool is_fill(const dl_object& object) {
 
 // That has all of its clip or box. Another plate may have a plain fill there.
 bool is_picture(const dl_object& object) {
-  if (object.kind != DlKind::image) return object.kind == DlKind::group;
-  const image_dl_record& record = *static_cast<const dl_image&>(object).record;
-  const ps_matrix& m = record.geometry.matrix;
-  return !record.mask && ((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0));
+  return object.kind == DlKind::group ||
+         (object.kind == DlKind::image && !static_cast<const dl_image&>(object).record->mask);
 }
 
 bool is_gradient(const dl_object& object) {

@@ -214,6 +214,24 @@ dl_clip_element area_of(const plate_mark& mark) {
   return area;
 }
 
+// A picture that is turned doesn't fill its box.
+bool is_turned(const dl_object& object) {
+  return object.kind == DlKind::image && as<dl_image>(object).record->geometry.rotated;
+}
+
+dl_shape_description shape_of(const plate_mark& mark) {
+  if (!is_turned(mark.object)) return mark.shape;
+  const image_geometry& image = as<dl_image>(mark.object).record->geometry;
+  const ps_point across = transform_vector({image.width / 2.0, 0}, image.matrix),
+                 down = transform_vector({0, image.height / 2.0}, image.matrix);
+  dl_shape_description shape;
+  shape.kind = ShapeKind::rectangle;
+  shape.centre = transform_point({image.width / 2.0, image.height / 2.0}, image.matrix);
+  shape.axes[0] = across;
+  shape.axes[1] = down;
+  return shape;
+}
+
 // Equal ones come here when only their clips differ.
 bool shapes_agree(const plate_mark& held, const plate_mark& mark,
                   const match_tolerance& tolerance) {
@@ -312,6 +330,11 @@ bool dl_state_match_tolerant(const dl_state& a, const dl_state& b, const match_t
 
 bool recombine_areas_agree(const plate_mark& a, const plate_mark& b,
                            const match_tolerance& tolerance) {
+  if (is_turned(a.object) || is_turned(b.object)) {
+    return shape_descriptions_agree(shape_of(a), shape_of(b), tolerance.width) &&
+           clip_chains_agree(a.object.state->clip->shapes(), b.object.state->clip->shapes(),
+                             tolerance);
+  }
   const dl_clip_element one = area_of(a), other = area_of(b);
   return boxes_agree(one.box, other.box, tolerance.pixels) &&
          clip_chains_agree(one.shapes(), other.shapes(), tolerance);
