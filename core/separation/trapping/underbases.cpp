@@ -214,9 +214,8 @@ class Underbases {
     return has_any;
   }
 
-  // Where the order is known, such white may have tints, fades and holes, too, if there is artwork
-  // that leaves it alone. White that takes colours away is artwork and has traps, unless it runs
-  // over a base.
+  // Where the order is known, such white may have tints and fades, too. White that something takes
+  // away is artwork and has traps, and so is what takes colours away, unless it runs over a base.
   bool lies_below_artwork(size_t ink) {
     const InkSet white = InkSet{1} << ink;
     std::vector<size_t> bases;
@@ -224,14 +223,10 @@ class Underbases {
       return std::ranges::any_of(
           bases, [&](size_t base) { return meet(objects_[base].box, objects_[at].box); });
     };
-    bool is_whole = true, is_overprinted = false;
     for (size_t at = 0; at < objects_.size(); ++at) {
-      if (!(touched_[at] & white)) {
-        is_overprinted = is_overprinted || (touched_[at] && meets_base(at));
-        continue;
-      }
+      if (!(touched_[at] & white)) continue;
       if (!(present_in(at) & white)) {
-        is_whole = is_whole && !lies_on(at, white);
+        if (lies_on(at, white)) return false;
         continue;
       }
       const bool knocks_out = touched_[at] != white;
@@ -242,12 +237,12 @@ class Underbases {
         return false;
       }
     }
-    return !bases.empty() && (is_whole || is_overprinted);
+    return !bases.empty();
   }
 
   bool lies_on(size_t at, InkSet inks) {
     patience_ -= std::ssize(objects_);
-    const pixel_box& box = objects_[at].box;
+    const pixel_box box = with_neighbours(objects_[at].box);
     return patience_ < 0 || std::ranges::any_of(std::views::iota(size_t{0}, at), [&](size_t below) {
              return meet(objects_[below].box, box) && has_any_in(below, inks, box);
            });
