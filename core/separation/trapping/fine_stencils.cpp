@@ -274,7 +274,7 @@ class SpeckTraps {
 
   bool hides(const trap_object& object) const {
     const trap_colour* colour = run_.objects.colour(object.colour);
-    return !colour || !colour->overprints;
+    return !colour || !colour->leaves_inks();
   }
 
   template <typename Bits>
@@ -397,7 +397,7 @@ class SpeckTraps {
   const trap_colour& colour_;
   // On a joined page a colour may leave one ink alone, and knock out the others.
   const bool only_adds_ =
-      colour_.overprints && std::ranges::find(colour_.tints, 0) == colour_.tints.end();
+      colour_.leaves_inks() && std::ranges::find(colour_.tints, 0) == colour_.tints.end();
   bool on_picture_ = false;  // as a black that overprints whatever lies below
 
   pixel_box box_ = kNoPixels;  // around the stencil and its traps

@@ -315,6 +315,11 @@ bool only_transparent(const trap_colour& colour) {
                                                      }) < 0;
 }
 
+// 2 where it leaves nothing alone but layers.
+int32_t overprints(const trap_colour& colour) {
+  return colour.overprints ? 1 : colour.spares_layers ? 2 : 0;
+}
+
 template <auto kQuestion, typename Place>
 int32_t about_colour(void*, TrapColour number, Place* place) {
   const trap_colour* colour = colour_of(number);
@@ -351,7 +356,7 @@ void fill_in_colours(trap_callback_table& table) {
   table.trapcb_colors_equal = trapcb_colors_equal;
   table.trapcb_color_lacks_opaque = about_colour<lacks_opaque>;
   table.trapcb_color_has_nontransparent = about_colour<has_nontransparent>;
-  table.trapcb_color_knocks_out = about_colour<&trap_colour::overprints>;
+  table.trapcb_color_knocks_out = about_colour<overprints>;
   table.trapcb_color_has_opaque = about_colour<has_opaque>;
   table.trapcb_color_only_transparent = about_colour<only_transparent>;
   table.trapcb_color_is_super_black = trapcb_color_is_super_black;

@@ -214,6 +214,7 @@ bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
     InkSet present;
     TrapColour where_none_shows;
   };
+  const bool is_joined = dl_page.has_joined_plates;
   std::vector<Inks> inks_of;
   for (size_t number = 1, count = colours_.size(); number <= count; ++number) {
     trap_colour colour = colours_[number - 1];
@@ -222,12 +223,20 @@ bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
     const InkSet present = inks_that(tints.size(), [&](size_t i) { return tints[i] > 0; });
     inks_of.push_back({painted | colour.underbase, present, number});
     if (!std::exchange(colour.overprints, false)) continue;
+    colour.spares_layers = !is_joined;
     if (!colours_.push(colour)) return false;
     inks_of.back().where_none_shows = colours_.size();
   }
   const float widest = widest_trap();
   std::vector<InkSet> inks_on;  // of each object
-  const bool is_joined = dl_page.has_joined_plates;
+  const InkSet process = inks_that(inks_.size(), [&](size_t i) { return inks_[i].process; });
+  // Whose edges nobody sees through others.
+  const InkSet light = is_joined ? 0 : inks_that(inks_.size(), [&](size_t i) {
+    return !inks_[i].process && inks_[i].neutral_density <= kLightInk;
+  });
+  const auto hides_all = [&](InkSet kept) {
+    return !(kept & process) && process && !std::has_single_bit(process);
+  };
   for (trap_object& object : objects_) {
     const bool is_flat = object.colour && !object.is_inert() && object.underbase != kAllInks;
     inks_on.push_back(is_flat     ? inks_of[object.colour - 1].present
@@ -237,17 +246,23 @@ bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
   int64_t patience = 1 << 26;  // then something shows through
   for (trap_object& object : objects_) {
     if (!object.colour) continue;
-    const InkSet left_alone = ~inks_of[object.colour - 1].painted;
+    const InkSet left_alone = ~inks_of[object.colour - 1].painted & ~light;
+    // What takes all process colours away is one colour with the ink of a single layer below it.
+    const bool hides_colours = !is_joined && hides_all(left_alone);
+    InkSet shown = 0;
     auto has_others = [&](uint32_t number) {
       if (!is_joined && number > number_of(object)) return false;
-      return --patience < 0 || (inks_on[number - 1] & left_alone);
+      return --patience < 0 || (inks_on[number - 1] & left_alone & ~shown);
     };
     // Crop marks of all pages may be one stroke.
     const bool meets_others =
         has_others(1) || std::ranges::any_of(object.pieces, [&](const dl_member& piece) {
           const pixel_box near = reach_of_traps(piece.bounds, 2 * widest, page);
           return tree_.any(near, [&](uint32_t number) {
-            return has_others(number) && (is_joined || !is_around(objects_[number - 1], near));
+            if (!has_others(number) || (!is_joined && is_around(objects_[number - 1], near)))
+              return false;
+            shown |= inks_on[number - 1] & left_alone;
+            return !hides_colours || patience < 0 || !std::has_single_bit(shown);
           });
         });
     if (!meets_others) object.colour = inks_of[object.colour - 1].where_none_shows;

@@ -62,7 +62,10 @@ struct trap_colour {
   // Of objects that take no part. It passes for both black and white, so that nothing spreads
   // either way.
   bool inert;
-  InkSet underbase = 0;  // of its objects; these inks are absent
+  InkSet underbase = 0;        // of its objects; these inks are absent
+  bool spares_layers = false;  // what it leaves alone is a layer below all, such as white
+
+  bool leaves_inks() const { return overprints || spares_layers; }
 };
 
 struct trap_glyph {

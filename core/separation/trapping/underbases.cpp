@@ -132,14 +132,10 @@ class Underbases {
     uses_.resize(inks_.size());
     bases_on_.resize(objects_.size());
     // The plates of transparent inks have been kept apart from the others.
-    const bool is_joined = dl_page.has_joined_plates;
     const InkSet below = inks_that(inks_.size(), [&](size_t i) {
-      return (is_joined && inks_[i].is_transparent()) ||
-             (!inks_[i].process && is_light(i) &&
-              (is_joined ? is_solid_layer(i) : lies_below_artwork(i)));
+      return inks_[i].is_transparent() || (!inks_[i].process && is_light(i) && is_solid_layer(i));
     });
     leave_out(below);
-    if (!is_joined) return true;
     const auto may_lie_below = [&](size_t i) { return !inks_[i].process && !has_ink(below, i); };
     for (size_t i = 0; i < inks_.size(); ++i) {
       if (may_lie_below(i)) forget_covered(i);
@@ -212,45 +208,6 @@ class Underbases {
       has_any = true;
     }
     return has_any;
-  }
-
-  // Where the order is known, such white may have tints and fades, too. White that something takes
-  // away is artwork and has traps, and so is what takes colours away, unless it runs over a base.
-  bool lies_below_artwork(size_t ink) {
-    const InkSet white = InkSet{1} << ink;
-    std::vector<size_t> bases;
-    const auto meets_base = [&](size_t at) {
-      return std::ranges::any_of(
-          bases, [&](size_t base) { return meet(objects_[base].box, objects_[at].box); });
-    };
-    for (size_t at = 0; at < objects_.size(); ++at) {
-      if (!(touched_[at] & white)) continue;
-      if (!(present_in(at) & white)) {
-        if (lies_on(at, white)) return false;
-        continue;
-      }
-      const bool knocks_out = touched_[at] != white;
-      if (knocks_out && objects_[at].is_varied()) return false;
-      if (!knocks_out || !lies_on(at, ~white)) {
-        bases.push_back(at);
-      } else if (!meets_base(at)) {
-        return false;
-      }
-    }
-    return !bases.empty();
-  }
-
-  bool lies_on(size_t at, InkSet inks) {
-    patience_ -= std::ssize(objects_);
-    const pixel_box box = with_neighbours(objects_[at].box);
-    return patience_ < 0 || std::ranges::any_of(std::views::iota(size_t{0}, at), [&](size_t below) {
-             return meet(objects_[below].box, box) && has_any_in(below, inks, box);
-           });
-  }
-
-  // Of joined plates the order is lost, and frames count like what they are around.
-  bool has_any_in(size_t at, InkSet inks, const pixel_box& box) {
-    return has_any(at, inks) && (dl_page.has_joined_plates || !is_around(objects_[at], box));
   }
 
   bool is_solid(const trap_object& object, size_t ink) {
@@ -351,7 +308,7 @@ class Underbases {
     }
     for (size_t at = user; others && at-- > 0;) {
       if (!(touched_[at] & others) || !meet(objects_[at].box, box)) continue;
-      if (has_any_in(at, others, box)) return false;
+      if (has_any(at, others)) return false;
       if (covers(objects_[at], box)) others &= ~touched_[at];
     }
     return true;
@@ -422,7 +379,7 @@ class Underbases {
 }  // namespace
 
 bool find_underbases(std::span<trap_object> objects, std::span<const trap_ink> inks) {
-  return inks.size() > 64 || Underbases(objects, inks).find();
+  return !dl_page.has_joined_plates || inks.size() > 64 || Underbases(objects, inks).find();
 }
 
 }  // namespace rip

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/dl/colorant_marks.h"
+#include "core/dl/display_list.h"
 #include "core/geometry/vectors.h"
 #include "core/graphics/page_frame.h"
 #include "core/graphics/paths/edge_builder.h"
@@ -176,7 +177,10 @@ class Transfer {
     const dl_object& sample = sample_of(object.first());
     auto shows_below = [&](const trap_ink& ink) {
       const InkSet even = object.underbase | object.solid_below;
-      return !has_ink(even, size_t(&ink - inks.data())) && keeps_ink_below(sample, ink);
+      const bool is_light =
+          !dl_page.has_joined_plates && !ink.process && ink.neutral_density <= kLightInk;
+      return !is_light && !has_ink(even, size_t(&ink - inks.data())) &&
+             keeps_ink_below(sample, ink);
     };
     if (std::ranges::none_of(inks, shows_below)) return true;
     std::span<const uint32_t> near;
@@ -197,7 +201,8 @@ class Transfer {
         const trap_colour* colour = run_.objects.colour(below.colour);
         shows = (colour ? colour->tints[i] > 0 : run_.objects.has_ink_somewhere(below, i)) &&
                 !is_around(below, object.box);
-        if (!shows && colour && colour->tints[i] == 0 && is_panel_under(object.box, below)) break;
+        if (!shows && !keeps_ink_below(below.first(), inks[i]) && is_panel_under(object.box, below))
+          break;
       }
       shown += shows;
       veil = shown > hides_colours;

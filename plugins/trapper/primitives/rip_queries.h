@@ -45,7 +45,9 @@ class RipColour {
   bool has_nontransparent() const { return flag(callbacks().trapcb_color_has_nontransparent); }
   bool only_transparent() const { return flag(callbacks().trapcb_color_only_transparent); }
   // And lacks a separation, so that it matters.
-  bool overprints() const { return flag(callbacks().trapcb_color_knocks_out); }
+  bool overprints() const { return overprint() == 1; }
+  // The same, or has nothing below it but a layer of white, whose edges don't show.
+  bool leaves_inks() const { return overprint() != 0; }
   // Nothing below it shows.
   bool hides_all() const { return !overprints(); }
   bool has_same_tints(RipColour other) const;
@@ -60,6 +62,9 @@ class RipColour {
   }
 
  private:
+  int32_t overprint() const {
+    return ask_rip<int32_t>(callbacks().trapcb_color_knocks_out, handle_);
+  }
   bool flag(int32_t (*callback)(void*, TrapColour, int32_t*)) const {
     return ask_rip<int32_t>(callback, handle_) != 0;
   }

@@ -80,7 +80,7 @@ void OrvekSpecialAlg2(const Inks& inks, SpreadColor& trap) {
 }  // namespace
 
 bool veOverprints(RipColour top, RipColour bottom, bool bottom_is_image) {
-  if (!top.overprints()) return false;
+  if (!top.leaves_inks()) return false;
   bool lets_some_through = false;
   for (int32_t i = 0; i < separation_count(); i++) {
     const std::optional<float> tint = top.value(i), tint_below = bottom.value(i);

@@ -78,7 +78,7 @@ SpreadColor& VePopulateSpreadColor(VeSpreadInfo& info, bool may_scale) {
 }
 
 // The inks under a rich black stay back from its edge: the trap is the neighbour with solid black,
-// and with any other black ink.
+// and with any other black ink. What the black leaves alone goes on below it as it is.
 bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
   if (!ve().params.auto_choke_super_black) return false;
   const std::optional<int32_t> black = info.receiver_colour.super_black_separation();
@@ -90,6 +90,13 @@ bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
     if (i != *black && ask_rip<int32_t>(callbacks().trapcb_tint_is_black, i, tint)) {
       veSetSpreadValue(colour, i, tint);
     }
+  }
+  if (info.receiver_colour.leaves_inks()) {
+    for (int32_t i = 0; i < separation_count(); i++) {
+      float& value = colour.values()[i];
+      value = info.receiver_colour.value(i) ? std::max(value, 0.0f) : SpreadColor::kAbsent;
+    }
+    colour.overprint = SpreadColor::kLeavesAbsent;
   }
   info.colour = &colour;
   info.scaled = true;
@@ -113,26 +120,11 @@ std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool ove
   return SpreadReason::overprints;
 }
 
-// What overprints is as dense as its ground makes it. That may change from place to place: the
-// middle of the pair stands for all of it.
-float density_on_ground(VePrim& lower, VePrim& upper, RipColour upper_colour, VeVp& viewport) {
-  const RipColour colour = RipColour::of(lower);
-  float density = colour.density();
-  if (!colour.overprints() || upper_colour.is_black()) return density;
-  const GPS_box both = GPS_bbox_intersection(veClipCPrim(lower), veClipCPrim(upper));
-  const VePrim* ground = veGrid(viewport).ground_of(lower, both.centre());
-  if (!ground || vePrimIsIndeterminate(*ground)) return density;
-  for (int32_t i = 0; i < separation_count(); i++) {
-    if (!colour.value(i)) density += tint_density(i, RipColour::of(*ground).value(i).value_or(0));
-  }
-  return density;
-}
-
 SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour a = info.spreader_colour, b = info.receiver_colour;
   const bool receiver_is_opaque = b.has_opaque();
   const RipColour upper = info.spreader_is_above ? a : b;
-  const float density_lower = density_on_ground(info.lower(), info.upper(), upper, viewport),
+  const float density_lower = veDensityOnGround(info.lower(), info.upper(), upper, viewport),
               density_upper = upper.density();
   const float density_a = info.spreader_is_above ? density_upper : density_lower,
               density_b = info.spreader_is_above ? density_lower : density_upper;
@@ -162,6 +154,22 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
 }
 
 }  // namespace
+
+float veDensityOnGround(VePrim& lower, VePrim& upper, RipColour upper_colour, VeVp& viewport) {
+  const RipColour colour = RipColour::of(lower);
+  float density = colour.density();
+  if (!colour.overprints() || upper_colour.is_black()) return density;
+  const GPS_box both = GPS_bbox_intersection(veClipCPrim(lower), veClipCPrim(upper));
+  const VePrim* ground = veGrid(viewport).ground_of(lower, both.centre());
+  if (!ground) return density;
+  if (vePrimIsIndeterminate(*ground)) return density + veDensityBelow(lower);
+  for (int32_t i = 0; i < separation_count(); i++) {
+    // What shows through both makes neither darker than the other.
+    if (colour.value(i) || (upper_colour.leaves_inks() && !upper_colour.value(i))) continue;
+    density += tint_density(i, RipColour::of(*ground).value(i).value_or(0));
+  }
+  return density;
+}
 
 VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp& viewport) {
   VeSpreadInfo info = {spreader, receiver};

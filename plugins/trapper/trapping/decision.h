@@ -52,6 +52,10 @@ struct VeSpreadInfo {
 
 VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp& viewport);
 
+// What overprints is as dense as its ground makes it. That may change from place to place: the
+// middle of the pair stands for all of it.
+float veDensityOnGround(VePrim& lower, VePrim& upper, RipColour upper_colour, VeVp& viewport);
+
 // Paper can show only if each colour is clearly the darker on some separation.
 bool veColorsRequireTrap(RipColour receiver, RipColour spreader);
 // Whether a centre-line trap goes on round the corner, where it ends at a third primitive. Beside

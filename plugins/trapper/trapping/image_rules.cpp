@@ -9,6 +9,7 @@
 #include "plugins/trapper/primitives/rip_queries.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/colour_rules.h"
+#include "plugins/trapper/trapping/decision.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
 
@@ -48,20 +49,17 @@ bool have_one_ink(const ImagePair& pair) {
 }
 
 bool top_overprints(const ImagePair& pair) {
-  if (!pair.image_on_top && !pair.flat.overprints()) return false;
+  if (!pair.image_on_top && !pair.flat.leaves_inks()) return false;
   if (!callbacks().trapcb_common_color) return !pair.image_on_top;
   const RipColour image = common_colour(pair.image_prim);
   return pair.image_on_top ? veOverprints(image, pair.flat, false)
                            : veOverprints(pair.flat, image, true);
 }
 
-// An image that lies on top can't spread, so it counts as the darkest there is. Those below count
-// together, for one often comes in strips.
+// An image that lies on top can't spread, so it counts as the darkest there is.
 float image_density(const ImagePair& pair) {
   if (pair.image_on_top || !callbacks().trapcb_density_below) return pair.image.density();
-  std::optional<float>& known = pair.flat_prim.density_below;
-  if (!known) known = ask_rip<float>(callbacks().trapcb_density_below, pair.flat_prim.object);
-  return *known;
+  return veDensityBelow(pair.flat_prim);
 }
 
 // Of like density, they share the trap.
@@ -248,6 +246,14 @@ VeWidths widths_of(VePrim& image, VeVp& viewport) {
 
 }  // namespace
 
+float veDensityBelow(VePrim& prim) {
+  if (!callbacks().trapcb_density_below) return 0;
+  if (!prim.density_below) {
+    prim.density_below = ask_rip<float>(callbacks().trapcb_density_below, prim.object);
+  }
+  return *prim.density_below;
+}
+
 bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const bool is_above = vePrimIsIndeterminate(info.upper());
   const TrapImageRule rule = rule_for(info.lower());
@@ -267,7 +273,8 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   if (widths.narrow > kManyTraps * trap) return false;
   const RipColour common = common_colour(info.upper());
   if (common.is_white() && widths.finest > kSomeTraps * trap) return false;
-  if (common.density() >= flat.density() && !flat.has_opaque()) return false;
+  const float density = veDensityOnGround(info.lower(), info.upper(), common, viewport);
+  if (common.density() >= density && !flat.has_opaque()) return false;
   image = common;
   return true;
 }

@@ -10,6 +10,9 @@ namespace rip::plugin::trapper {
 // it has.
 bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport);
 
+// Of the images that it lies on. They count together, for one often comes in strips.
+float veDensityBelow(VePrim& prim);
+
 // For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the
 // same whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
 SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info);
