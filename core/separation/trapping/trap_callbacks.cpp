@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/dl/display_list.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/zone_run.h"
 #include "framework/integers.h"
@@ -183,6 +184,23 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
   return answer(found, 0);
 }
 
+// As a panel does that lies on them. False after VMerror.
+bool hides_pictures(const trap_object& object, const pixel_box& box, bool& hides) {
+  const trap_colour* colour = run->objects.colour(object.colour);
+  const dl_object& first = object.first();
+  hides = false;
+  if (!colour || colour->inert || colour->leaves_inks() || object.is_background() ||
+      object.pieces.size() > 1 || (first.kind != DlKind::rect && first.kind != DlKind::fill) ||
+      unite(object.box, box) != object.box) {
+    return true;
+  }
+  double missing = pixels_in(box);
+  const auto take = [&](int32_t, int32_t x1, int32_t x2) { missing -= x2 - x1 + 1; };
+  if (!for_runs_of_object(first, box, take)) return false;
+  hides = missing == 0;
+  return true;
+}
+
 int32_t trapcb_density_below(void*, TrapObject number, float* density) {
   const trap_object* object = run->objects.object(number);
   std::span<const uint32_t> found;
@@ -191,6 +209,9 @@ int32_t trapcb_density_below(void*, TrapObject number, float* density) {
   for (uint32_t below : found) {
     trap_object& picture = *run->objects.object(below);
     if (below >= number) break;
+    bool hides;
+    if (!hides_pictures(picture, object->box, hides)) return answer(false);
+    if (hides) ground.truncate(0);
     if (!picture.primitive || !picture.is_varied() || picture.is_inert()) continue;
     if (!run->objects.add_ground(picture, object->box, ground)) return answer(false);
   }
@@ -315,9 +336,10 @@ bool only_transparent(const trap_colour& colour) {
                                                      }) < 0;
 }
 
-// 2 where it leaves nothing alone but layers.
+// 2 where it leaves nothing alone but layers, and 3 where the order of the plates is lost.
 int32_t overprints(const trap_colour& colour) {
-  return colour.overprints ? 1 : colour.spares_layers ? 2 : 0;
+  if (colour.overprints) return dl_page.has_joined_plates ? 3 : 1;
+  return colour.spares_layers ? 2 : 0;
 }
 
 template <auto kQuestion, typename Place>

@@ -372,13 +372,13 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     if (!find_density({&inks_[i], 1}, 0.5, density)) return false;
     tints[i] = inks_[i].tint_of(std::min(density, together / 2));
   }
+  // The plates that were joined keep what lies on the others.
+  colour.spares_layers = !dl_page.has_joined_plates;
   for (size_t i = 0; i < inks_.size(); ++i) {
     if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;
     if (!has_ink(varied.underbase, i) && has_ink_somewhere(varied, i)) continue;
     colour.tints[i] = SpreadColor::kAbsent;
-    // The plates that were joined keep what lies on the others.
-    colour.overprints =
-        colour.overprints || (!dl_page.has_joined_plates && keeps_ink_below(sample, inks_[i]));
+    colour.spares_layers = colour.spares_layers && keeps_ink_below(sample, inks_[i]);
   }
   varied.common_colour = colours_.size() + 1;
   return colours_.push(colour);

@@ -45,7 +45,9 @@ class RipColour {
   bool has_nontransparent() const { return flag(callbacks().trapcb_color_has_nontransparent); }
   bool only_transparent() const { return flag(callbacks().trapcb_color_only_transparent); }
   // And lacks a separation, so that it matters.
-  bool overprints() const { return overprint() == 1; }
+  bool overprints() const { return overprint() % 2 == 1; }
+  // The same on a page whose plates were joined, so that nobody knows what it takes away.
+  bool overprints_on_joined_page() const { return overprint() == 3; }
   // The same, or has nothing below it but a layer of white, whose edges don't show.
   bool leaves_inks() const { return overprint() != 0; }
   // Nothing below it shows.

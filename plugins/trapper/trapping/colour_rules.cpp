@@ -81,7 +81,8 @@ void OrvekSpecialAlg2(const Inks& inks, SpreadColor& trap) {
 
 bool veOverprints(RipColour top, RipColour bottom, bool bottom_is_image) {
   if (!top.leaves_inks()) return false;
-  bool lets_some_through = false;
+  bool lets_some_through = top.overprints_on_joined_page();
+  if (lets_some_through && bottom_is_image) return true;
   for (int32_t i = 0; i < separation_count(); i++) {
     const std::optional<float> tint = top.value(i), tint_below = bottom.value(i);
     const float below = bottom_is_image && tint_below ? 1 : tint_below.value_or(0);
@@ -89,6 +90,11 @@ bool veOverprints(RipColour top, RipColour bottom, bool bottom_is_image) {
     lets_some_through = lets_some_through || (below > 0 && !tint);
   }
   return lets_some_through;
+}
+
+bool veImageOverprints(RipColour image, RipColour flat) {
+  constexpr float kLight = 0.1f;
+  return flat.density() <= kLight && veOverprints(image, flat, false);
 }
 
 bool VeSetIndeterminantSpreadColor(RipColour flat, RipColour other, SpreadColor& trap) {

@@ -92,9 +92,13 @@ bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
     }
   }
   if (info.receiver_colour.leaves_inks()) {
+    const auto goes_on = [&](int32_t i) {
+      return !info.receiver_colour.value(i) ||
+             (info.spreader_colour.leaves_inks() && !info.spreader_colour.value(i));
+    };
     for (int32_t i = 0; i < separation_count(); i++) {
       float& value = colour.values()[i];
-      value = info.receiver_colour.value(i) ? std::max(value, 0.0f) : SpreadColor::kAbsent;
+      if (value <= 0) value = goes_on(i) ? SpreadColor::kAbsent : 0;
     }
     colour.overprint = SpreadColor::kLeavesAbsent;
   }
@@ -108,7 +112,8 @@ std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool ove
                                               bool receiver_is_opaque) {
   const RipColour a = info.spreader_colour, b = info.receiver_colour;
   // Ink upon a rich black has no edge that could open.
-  if (info.spreader_is_above && veOverprints(a, b, false) && b.super_black_separation()) {
+  if (info.spreader_is_above && !vePrimIsIndeterminate(info.spreader) &&
+      veOverprints(a, b, false) && b.super_black_separation()) {
     return SpreadReason::overprints;
   }
   if (!overprints) {
@@ -135,8 +140,9 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   if (!lighter && !only_receiver_is_opaque) return SpreadReason::not_lighter;
   if (a.is_black()) return SpreadReason::spreader_is_black;
 
-  const bool overprints =
-      info.spreader_is_above ? veTopColorOverPrints(a, b) : veTopColorOverPrints(b, a);
+  const RipColour lower = info.spreader_is_above ? b : a;
+  const bool overprints = vePrimIsIndeterminate(info.upper()) ? veImageOverprints(upper, lower)
+                                                              : veTopColorOverPrints(upper, lower);
   if (const auto objection = objection_of_inks(info, overprints, receiver_is_opaque)) {
     return *objection;
   }
@@ -162,7 +168,11 @@ float veDensityOnGround(VePrim& lower, VePrim& upper, RipColour upper_colour, Ve
   const GPS_box both = GPS_bbox_intersection(veClipCPrim(lower), veClipCPrim(upper));
   const VePrim* ground = veGrid(viewport).ground_of(lower, both.centre());
   if (!ground) return density;
-  if (vePrimIsIndeterminate(*ground)) return density + veDensityBelow(lower);
+  if (vePrimIsIndeterminate(*ground)) {
+    constexpr float kNoPicture = 666;
+    const float below = upper_colour.overprints() ? kNoPicture : veDensityBelow(upper);
+    return below < kNoPicture ? density + below : density;
+  }
   for (int32_t i = 0; i < separation_count(); i++) {
     // What shows through both makes neither darker than the other.
     if (colour.value(i) || (upper_colour.leaves_inks() && !upper_colour.value(i))) continue;

@@ -52,7 +52,7 @@ bool top_overprints(const ImagePair& pair) {
   if (!pair.image_on_top && !pair.flat.leaves_inks()) return false;
   if (!callbacks().trapcb_common_color) return !pair.image_on_top;
   const RipColour image = common_colour(pair.image_prim);
-  return pair.image_on_top ? veOverprints(image, pair.flat, false)
+  return pair.image_on_top ? veImageOverprints(image, pair.flat)
                            : veOverprints(pair.flat, image, true);
 }
 
