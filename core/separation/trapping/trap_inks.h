@@ -28,6 +28,8 @@ struct trap_ink {
   double turned(double share) const { return negative ? share : 1 - share; }
   bool is_opaque() const { return type >= ink_details::Type::opaque; }
   bool is_transparent() const { return type == ink_details::Type::transparent; }
+  // As white is, and varnish.
+  bool is_light() const { return !process && neutral_density <= kLightInk; }
 };
 
 // A bit for each ink, by its number.

@@ -231,9 +231,8 @@ bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
   std::vector<InkSet> inks_on;  // of each object
   const InkSet process = inks_that(inks_.size(), [&](size_t i) { return inks_[i].process; });
   // Whose edges nobody sees through others.
-  const InkSet light = is_joined ? 0 : inks_that(inks_.size(), [&](size_t i) {
-    return !inks_[i].process && inks_[i].neutral_density <= kLightInk;
-  });
+  const InkSet light =
+      is_joined ? 0 : inks_that(inks_.size(), [&](size_t i) { return inks_[i].is_light(); });
   const auto hides_all = [&](InkSet kept) {
     return !(kept & process) && process && !std::has_single_bit(process);
   };
@@ -378,7 +377,8 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     if (has_ink(varied.solid_below, i)) colour.tints[i] = 1;
     if (!has_ink(varied.underbase, i) && has_ink_somewhere(varied, i)) continue;
     colour.tints[i] = SpreadColor::kAbsent;
-    colour.spares_layers = colour.spares_layers && keeps_ink_below(sample, inks_[i]);
+    colour.spares_layers =
+        colour.spares_layers && (!inks_[i].is_light() || keeps_ink_below(sample, inks_[i]));
   }
   varied.common_colour = colours_.size() + 1;
   return colours_.push(colour);

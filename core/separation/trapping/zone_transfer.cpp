@@ -177,9 +177,8 @@ class Transfer {
     const dl_object& sample = sample_of(object.first());
     auto shows_below = [&](const trap_ink& ink) {
       const InkSet even = object.underbase | object.solid_below;
-      const bool is_light =
-          !dl_page.has_joined_plates && !ink.process && ink.neutral_density <= kLightInk;
-      return !is_light && !has_ink(even, size_t(&ink - inks.data())) &&
+      const bool is_layer = ink.is_light() && !dl_page.has_joined_plates;
+      return !is_layer && !has_ink(even, size_t(&ink - inks.data())) &&
              keeps_ink_below(sample, ink);
     };
     if (std::ranges::none_of(inks, shows_below)) return true;
