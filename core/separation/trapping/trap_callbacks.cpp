@@ -336,10 +336,15 @@ bool only_transparent(const trap_colour& colour) {
                                                      }) < 0;
 }
 
-// 2 where it leaves nothing alone but layers, and 3 where the order of the plates is lost.
+// In its two low bits 2 where it leaves nothing alone but layers, and 3 where the order of the
+// plates is lost; 4 more for a colour in spot inks alone.
 int32_t overprints(const trap_colour& colour) {
-  if (colour.overprints) return dl_page.has_joined_plates ? 3 : 1;
-  return colour.spares_layers ? 2 : 0;
+  const bool has_process =
+      find_ink(colour, [](auto& ink, float tint) { return tint > 0 && ink.process; }) >= 0;
+  const int32_t kind = colour.overprints      ? (dl_page.has_joined_plates ? 3 : 1)
+                       : colour.spares_layers ? 2
+                                              : 0;
+  return kind + 4 * !has_process;
 }
 
 template <auto kQuestion, typename Place>

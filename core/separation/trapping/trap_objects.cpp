@@ -378,7 +378,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     if (!has_ink(varied.underbase, i) && has_ink_somewhere(varied, i)) continue;
     colour.tints[i] = SpreadColor::kAbsent;
     colour.spares_layers =
-        colour.spares_layers && (!inks_[i].is_light() || keeps_ink_below(sample, inks_[i]));
+        colour.spares_layers && (inks_[i].process || keeps_ink_below(sample, inks_[i]));
   }
   varied.common_colour = colours_.size() + 1;
   return colours_.push(colour);

@@ -45,11 +45,12 @@ class RipColour {
   bool has_nontransparent() const { return flag(callbacks().trapcb_color_has_nontransparent); }
   bool only_transparent() const { return flag(callbacks().trapcb_color_only_transparent); }
   // And lacks a separation, so that it matters.
-  bool overprints() const { return overprint() % 2 == 1; }
+  bool overprints() const { return overprint() & 1; }
   // The same on a page whose plates were joined, so that nobody knows what it takes away.
-  bool overprints_on_joined_page() const { return overprint() == 3; }
+  bool overprints_on_joined_page() const { return (overprint() & 3) == 3; }
   // The same, or has nothing below it but a layer of white, whose edges don't show.
-  bool leaves_inks() const { return overprint() != 0; }
+  bool leaves_inks() const { return overprint() & 3; }
+  bool has_only_spot_inks() const { return overprint() & 4; }
   // Nothing below it shows.
   bool hides_all() const { return !overprints(); }
   bool has_same_tints(RipColour other) const;

@@ -92,11 +92,6 @@ bool veOverprints(RipColour top, RipColour bottom, bool bottom_is_image) {
   return lets_some_through;
 }
 
-bool veImageOverprints(RipColour image, RipColour flat) {
-  constexpr float kLight = 0.1f;
-  return flat.density() <= kLight && veOverprints(image, flat, false);
-}
-
 bool VeSetIndeterminantSpreadColor(RipColour flat, RipColour other, SpreadColor& trap) {
   if (flat.is_null()) return false;
   const std::optional<int32_t> only_ink = OnlyOneNonZeroSeparation(flat);

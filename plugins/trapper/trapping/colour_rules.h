@@ -11,9 +11,6 @@ inline constexpr float kTraceOfInk = 0.05f;
 // Whether the top colour takes no ink of the other one away, and lets some through. What both leave
 // alone, as white below all of a label, goes on past their edge.
 bool veOverprints(RipColour top, RipColour bottom, bool bottom_is_image);
-// The same of an image and a flat colour below it. Only layers as light as white go on below
-// images: others may be hidden there.
-bool veImageOverprints(RipColour image, RipColour flat);
 
 // Writes into `trap` by the current ColourAlgorithm, and makes it overprint. False, with nothing
 // written, when `flat` is null or both colours are one and the same ink.

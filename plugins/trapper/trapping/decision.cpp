@@ -141,8 +141,8 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   if (a.is_black()) return SpreadReason::spreader_is_black;
 
   const RipColour lower = info.spreader_is_above ? b : a;
-  const bool overprints = vePrimIsIndeterminate(info.upper()) ? veImageOverprints(upper, lower)
-                                                              : veTopColorOverPrints(upper, lower);
+  const bool overprints = (info.lies_on_layer || !vePrimIsIndeterminate(info.upper())) &&
+                          veTopColorOverPrints(upper, lower);
   if (const auto objection = objection_of_inks(info, overprints, receiver_is_opaque)) {
     return *objection;
   }
@@ -157,6 +157,22 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   info.colour = &colour;
   info.centre_line = CheckCenterLine(a, density_a, b, density_b);
   return SpreadReason::trapped;
+}
+
+// What the image hides elsewhere, as the ground of a panel below it, is no layer.
+bool lies_on_layer(VePrim& image, VePrim& flat, VeVp& viewport) {
+  if (!RipColour::of(flat).has_only_spot_inks()) return false;
+  const GPS_box both = GPS_bbox_intersection(veClipCPrim(image), veClipCPrim(flat));
+  const VePrim* ground = &image;
+  do {
+    ground = veGrid(viewport).ground_of(*ground, both.centre());
+    if (!ground) return false;
+    if (!vePrimIsIndeterminate(*ground) &&
+        RipColour::of(*ground).has_same_tints(RipColour::of(flat))) {
+      return true;
+    }
+  } while (vePrimIsIndeterminate(*ground) || RipColour::of(*ground).leaves_inks());
+  return false;
 }
 
 }  // namespace
@@ -192,6 +208,8 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
   info.receiver_colour = RipColour::of(receiver);
   const bool spreads_image = vePrimIsIndeterminate(spreader);
   if (spreads_image != vePrimIsIndeterminate(receiver)) {
+    info.lies_on_layer =
+        vePrimIsIndeterminate(info.upper()) && lies_on_layer(info.upper(), info.lower(), viewport);
     if (!veSpreadsLikeFlat(info, viewport)) {
       info.reason = veCheckSpreadObjectWithImage(info);
     } else {

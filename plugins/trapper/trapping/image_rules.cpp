@@ -20,6 +20,7 @@ struct ImagePair {
   RipColour flat, image;
   bool image_on_top;
   bool is_gradient;
+  bool lies_on_layer;
   VePrim& flat_prim;
   const VePrim& image_prim;
 };
@@ -52,7 +53,7 @@ bool top_overprints(const ImagePair& pair) {
   if (!pair.image_on_top && !pair.flat.leaves_inks()) return false;
   if (!callbacks().trapcb_common_color) return !pair.image_on_top;
   const RipColour image = common_colour(pair.image_prim);
-  return pair.image_on_top ? veImageOverprints(image, pair.flat)
+  return pair.image_on_top ? pair.lies_on_layer && veOverprints(image, pair.flat, false)
                            : veOverprints(pair.flat, image, true);
 }
 
@@ -289,6 +290,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
                           asks_image ? info.spreader_colour : info.receiver_colour,
                           &image == &info.upper(),
                           vePrimIsGradient(image),
+                          info.lies_on_layer,
                           flat,
                           image};
   if (have_one_ink(pair)) return SpreadReason::colours_need_no_trap;
