@@ -336,21 +336,20 @@ bool only_transparent(const trap_colour& colour) {
                                                      }) < 0;
 }
 
-// In its two low bits 2 where it leaves nothing alone but layers, and 3 where the order of the
-// plates is lost; 4 more for a colour in spot inks alone.
-int32_t overprints(const trap_colour& colour) {
-  const bool has_process =
-      find_ink(colour, [](auto& ink, float tint) { return tint > 0 && ink.process; }) >= 0;
-  const int32_t kind = colour.overprints      ? (dl_page.has_joined_plates ? 3 : 1)
-                       : colour.spares_layers ? 2
-                                              : 0;
-  return kind + 4 * !has_process;
-}
-
 template <auto kQuestion, typename Place>
 int32_t about_colour(void*, TrapColour number, Place* place) {
   const trap_colour* colour = colour_of(number);
   return answer(colour) && answer(place, std::invoke(kQuestion, *colour));
+}
+
+// Any answer above 0 is a success, so it can tell what the flag has no room for.
+int32_t trapcb_color_knocks_out(void*, TrapColour number, int32_t* flag) {
+  constexpr int32_t kSparesLayers = 1, kIsJoined = 2, kOnlySpotInks = 4;
+  const trap_colour* colour = colour_of(number);
+  if (!colour || !answer(flag, colour->overprints)) return answer(false);
+  const auto is_process = [](auto& ink, float tint) { return tint > 0 && ink.process; };
+  return 1 + kSparesLayers * colour->spares_layers + kIsJoined * dl_page.has_joined_plates +
+         kOnlySpotInks * (find_ink(*colour, is_process) < 0);
 }
 
 int32_t trapcb_colors_equal(void*, TrapColour one, TrapColour other, int32_t* flag) {
@@ -383,7 +382,7 @@ void fill_in_colours(trap_callback_table& table) {
   table.trapcb_colors_equal = trapcb_colors_equal;
   table.trapcb_color_lacks_opaque = about_colour<lacks_opaque>;
   table.trapcb_color_has_nontransparent = about_colour<has_nontransparent>;
-  table.trapcb_color_knocks_out = about_colour<overprints>;
+  table.trapcb_color_knocks_out = trapcb_color_knocks_out;
   table.trapcb_color_has_opaque = about_colour<has_opaque>;
   table.trapcb_color_only_transparent = about_colour<only_transparent>;
   table.trapcb_color_is_super_black = trapcb_color_is_super_black;

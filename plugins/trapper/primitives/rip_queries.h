@@ -45,12 +45,12 @@ class RipColour {
   bool has_nontransparent() const { return flag(callbacks().trapcb_color_has_nontransparent); }
   bool only_transparent() const { return flag(callbacks().trapcb_color_only_transparent); }
   // And lacks a separation, so that it matters.
-  bool overprints() const { return overprint() & 1; }
-  // The same on a page whose plates were joined, so that nobody knows what it takes away.
-  bool overprints_on_joined_page() const { return (overprint() & 3) == 3; }
+  bool overprints() const { return flag(callbacks().trapcb_color_knocks_out); }
   // The same, or has nothing below it but a layer of white, whose edges don't show.
-  bool leaves_inks() const { return overprint() & 3; }
-  bool has_only_spot_inks() const { return overprint() & 4; }
+  bool leaves_inks() const { return overprints() || (details() & 1); }
+  // On a page whose plates were joined nobody knows what it takes away.
+  bool overprints_on_joined_page() const { return overprints() && (details() & 2); }
+  bool has_only_spot_inks() const { return details() & 4; }
   // Nothing below it shows.
   bool hides_all() const { return !overprints(); }
   bool has_same_tints(RipColour other) const;
@@ -65,8 +65,12 @@ class RipColour {
   }
 
  private:
-  int32_t overprint() const {
-    return ask_rip<int32_t>(callbacks().trapcb_color_knocks_out, handle_);
+  // What the program's answer tells beyond its success.
+  int32_t details() const {
+    int32_t overprints;
+    const int32_t answer = callbacks().trapcb_color_knocks_out(host.context, handle_, &overprints);
+    if (answer <= 0) ve_fail(VE_FAILED);
+    return answer - 1;
   }
   bool flag(int32_t (*callback)(void*, TrapColour, int32_t*)) const {
     return ask_rip<int32_t>(callback, handle_) != 0;
