@@ -11,6 +11,7 @@
 
 #include "core/dl/shading/shade_piece.h"
 #include "core/geometry/edge_scan.h"
+#include "core/geometry/tile_lattice.h"
 #include "core/graphics/paths/edge_builder.h"
 #include "core/halftone/tint_levels.h"
 #include "core/images/image_record.h"
@@ -635,6 +636,14 @@ bool for_runs_of_object(const dl_object& object, const pixel_box& box, const Pix
   }
   auto paint = [&](RenderContext& context) { return CoverPainter(context, nullptr).paint(object); };
   return for_pixel_runs(box, paint, each);
+}
+
+bool object_fills_box(const dl_object& object, const pixel_box& box, bool& fills) {
+  double missing = pixels_in(box);
+  const auto take = [&](int32_t, int32_t x1, int32_t x2) { missing -= x2 - x1 + 1; };
+  if (!for_runs_of_object(object, box, take)) return false;
+  fills = missing == 0;
+  return true;
 }
 
 bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,

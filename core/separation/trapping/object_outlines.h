@@ -46,6 +46,8 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
 // Goes through the runs of pixels that the object has within the box.
 [[nodiscard]] bool for_runs_of_object(const dl_object& object, const pixel_box& box,
                                       const PixelRunCall& each);
+// Whether it has all of them.
+[[nodiscard]] bool object_fills_box(const dl_object& object, const pixel_box& box, bool& fills);
 
 // Of all pixels that any of them has within the box. The edges lie in the page's pool, and are null
 // for none.

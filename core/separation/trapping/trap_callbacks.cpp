@@ -194,11 +194,7 @@ bool hides_pictures(const trap_object& object, const pixel_box& box, bool& hides
       unite(object.box, box) != object.box) {
     return true;
   }
-  double missing = pixels_in(box);
-  const auto take = [&](int32_t, int32_t x1, int32_t x2) { missing -= x2 - x1 + 1; };
-  if (!for_runs_of_object(first, box, take)) return false;
-  hides = missing == 0;
-  return true;
+  return object_fills_box(first, box, hides);
 }
 
 int32_t trapcb_density_below(void*, TrapObject number, float* density) {

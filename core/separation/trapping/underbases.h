@@ -1,9 +1,9 @@
-// Inks that lie solid below a whole label, such as its white, silver or varnish.
+// Inks that lie solid below a whole label of a joined page, such as its white, silver or varnish.
 //
 // No two colours there can differ in such an ink, and it has no edge that a shifted plate could
-// open. So it has no part in what is trapped, and no trap touches it. On joined pages all else
-// leaves that plate alone: pictures would pass for soft shadows, and what knocks out others for
-// what overprints.
+// open. So it has no part in what is trapped, and no trap touches it. All else leaves that plate
+// alone: pictures would pass for soft shadows, and what knocks out others for what overprints. On
+// composite pages the painting order tells, and there are none.
 #pragma once
 
 #include <span>

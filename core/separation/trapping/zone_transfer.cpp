@@ -297,11 +297,7 @@ class Transfer {
   bool has_all_pixels(const dl_object& object, const pixel_box& box, bool& has_all) {
     constexpr int64_t kPainting = 1 << 10;  // costs as much as so many looks
     patience_ -= kPainting + 16 * (int64_t(box.y2) - box.y1);
-    double missing = pixels_in(box);
-    const auto take = [&](int32_t, int32_t x1, int32_t x2) { missing -= x2 - x1 + 1; };
-    if (!for_runs_of_object(object, box, take)) return false;
-    has_all = missing == 0;
-    return true;
+    return object_fills_box(object, box, has_all);
   }
 
   // Hatching leaves gaps between its lines, in which no trap has anything to run under.
