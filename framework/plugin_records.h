@@ -426,7 +426,9 @@ struct trap_callback_table {
   int32_t (*trapcb_colors_equal)(void* context, TrapColour a, TrapColour b, int32_t* flag);
   int32_t (*trapcb_color_lacks_opaque)(void* context, TrapColour colour, int32_t* flag);
   int32_t (*trapcb_color_has_nontransparent)(void* context, TrapColour colour, int32_t* flag);
-  // Against its name: 1 when the colour overprints and lacks a separation.
+  // Against its name: 1 when the colour overprints and lacks a separation. Its answer is 1, and 1
+  // more where nothing but a layer such as white shows through, 2 on a page of joined plates, and 4
+  // for a colour without process inks.
   int32_t (*trapcb_color_knocks_out)(void* context, TrapColour colour, int32_t* flag);
   int32_t (*trapcb_color_has_opaque)(void* context, TrapColour colour, int32_t* flag);
   int32_t (*trapcb_color_only_transparent)(void* context, TrapColour colour, int32_t* flag);
