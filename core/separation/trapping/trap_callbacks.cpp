@@ -201,12 +201,16 @@ int32_t trapcb_density_below(void*, TrapObject number, float* density) {
   const trap_object* object = run->objects.object(number);
   std::span<const uint32_t> found;
   if (!object || !density || !run->objects.tree().find(object->box, found)) return answer(false);
+  // A panel that ends with the object has the picture beside it.
+  pixel_box around = {object->box.x1 - 1, object->box.y1 - 1, object->box.x2 + 1,
+                      object->box.y2 + 1};
+  intersect(around, run->objects.all()[0].box, around);
   GroundObjects ground;
   for (uint32_t below : found) {
     trap_object& picture = *run->objects.object(below);
     if (below >= number) break;
     bool hides;
-    if (!hides_pictures(picture, object->box, hides)) return answer(false);
+    if (!hides_pictures(picture, around, hides)) return answer(false);
     if (hides) ground.truncate(0);
     if (!picture.primitive || !picture.is_varied() || picture.is_inert()) continue;
     if (!run->objects.add_ground(picture, object->box, ground)) return answer(false);
