@@ -511,9 +511,41 @@ bool lies_alone_on_picture(zone_run& run, const trap_object& line, const Reach& 
 
 // ---------------------------------------------------------------- the choice
 
+// The runs of pixels down the page: lines that go across it have next to none in their rows.
+class ColumnRuns {
+ public:
+  void add(int32_t y, int32_t x1, int32_t x2) {
+    if (y != y_) {
+      above_.swap(row_);
+      if (y != y_ + 1) above_.clear();
+      row_.clear();
+      next_ = 0;
+      y_ = y;
+    }
+    count_ += x2 - x1 + 1;
+    while (next_ < above_.size() && above_[next_].last < x1) ++next_;
+    for (size_t i = next_; i < above_.size() && above_[i].first <= x2; ++i) {
+      count_ -= std::min(x2, above_[i].last) - std::max(x1, above_[i].first) + 1;
+    }
+    row_.push_back({x1, x2});
+  }
+  int64_t count() const { return count_; }
+
+ private:
+  struct Run {
+    int32_t first, last;
+  };
+
+  std::vector<Run> above_, row_;
+  size_t next_ = 0;  // the first above that the next run may touch
+  int32_t y_ = -2;
+  int64_t count_ = 0;
+};
+
 struct Specks {
   int64_t runs = 0;  // of pixels; none in a letter
   bool coarse = false;
+  bool dense = false;  // traps would fill the gaps
 };
 
 // Outlined lettering has as many edges as a scribble, but hides what lies below it.
@@ -525,9 +557,11 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   specks.runs = int64_t(length);
   if (!is_scribble && (object.pieces.size() > 1 || !is_made_of_pixels(object.first()))) return true;
   int64_t runs = 0, inside = 0;
-  const auto take = [&](int32_t, int32_t x1, int32_t x2) {
+  ColumnRuns down;
+  const auto take = [&](int32_t y, int32_t x1, int32_t x2) {
     ++runs;
     inside += x2 - x1 + 1;
+    if (!is_scribble) down.add(y, x1, x2);
   };
   for (const dl_member& piece : object.pieces) {
     if (!for_runs_of_object(*piece.object, piece.bounds, take)) return false;
@@ -545,7 +579,18 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
     return true;
   }
   const double narrower = std::min<double>(inside, pixels_in(object.box) - inside);
-  specks = {runs, narrower >= double(runs) * kFine * reach.columns()};
+  specks.coarse = narrower >= double(runs) * kFine * reach.columns() &&
+                  narrower >= double(down.count()) * kFine * reach.rows();
+  specks.runs = specks.coarse ? runs : std::max(runs, down.count());
+  // No letter has as many strokes beside each other.
+  constexpr int64_t kManyStrokes = 4, kFilled = 2;
+  const double gaps = pixels_in(object.box) - double(inside);
+  const int64_t columns = object.box.x2 - object.box.x1 + 1;
+  const auto is_dense = [&](int64_t strokes, int64_t lines, int32_t trap) {
+    return strokes >= kManyStrokes * lines && gaps < double(kFilled * strokes * trap);
+  };
+  specks.dense =
+      is_dense(runs, rows, reach.columns()) || is_dense(down.count(), columns, reach.rows());
   return true;
 }
 
@@ -591,6 +636,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
     constexpr int64_t kFewRuns = 10'000;
     run.runs_of_specks += specks.runs;
     is_fine = specks.runs > 0 && run.runs_of_specks > kFewRuns;
+    if (!is_fine && specks.dense && !black && !lies_on_picture(run, object, is_fine)) return false;
   }
   if (run.black_crowd && !is_fine && is_black_line(object, run) &&
       !lies_alone_on_picture(run, object, reach, is_fine)) {
