@@ -2,6 +2,7 @@
 // ink, to 1.
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <string>
 #include <vector>
@@ -42,7 +43,7 @@ inline bool has_ink(InkSet inks, size_t ink) {
 template <typename Test>
 InkSet inks_that(size_t count, Test&& test) {
   InkSet inks = 0;
-  for (size_t i = 0; i < count; ++i) inks |= InkSet{test(i)} << i;
+  for (size_t i = 0; i < std::min<size_t>(count, 64); ++i) inks |= InkSet{test(i)} << i;
   return inks;
 }
 

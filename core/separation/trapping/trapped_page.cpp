@@ -52,7 +52,9 @@ class TrappedBands {
 
   bool add(trap_object& object) {
     if (!object.is_veil && !finish()) return false;
-    if (!find_chokes_above(object) || !add_taken_inks(object)) return false;
+    if (!find_chokes_above(object) || !add_spared_inks(object) || !add_taken_inks(object)) {
+      return false;
+    }
     for (const dl_member& piece : object.pieces.subspan(object.is_background())) {
       const bool done = object.underbase == kAllInks ? add_underbase(piece)
                         : object.chokes              ? add_where_not_choked(object, piece)
@@ -103,25 +105,30 @@ class TrappedBands {
   // White that it has of other plates would cover the traps below. What is white on its own ones is
   // there to be seen.
   bool add_underbase(const dl_member& piece) {
-    dl_object* solid = dl_object_alias(store_.pool(), *piece.object);
-    if (!solid) return false;
     std::vector<float> tints(inks_.size());
-    tints_of_object(*solid, inks_, tints);
+    tints_of_object(*piece.object, inks_, tints);
     const bool has_ink = std::ranges::any_of(tints, [](float tint) { return tint > 0; });
+    return add_without(piece, inks_that(inks_.size(), [&](size_t i) {
+                         return tints[i] == 0 && (has_ink || inks_[i].process);
+                       }));
+  }
+
+  bool add_without(const dl_member& piece, InkSet inks) {
+    dl_object* part = dl_object_alias(store_.pool(), *piece.object);
+    if (!part) return false;
     dl_color_cursor color;
-    dl_color_cursor_from_slot(solid->color, color);
+    dl_color_cursor_from_slot(part->color, color);
     for (size_t i = 0; i < inks_.size(); ++i) {
-      const bool is_foreign = tints[i] == 0 && (has_ink || inks_[i].process);
-      if (is_foreign && !dl_color_remove_colorant(color, inks_[i].colorant)) {
+      if (has_ink(inks, i) && !dl_color_remove_colorant(color, inks_[i].colorant)) {
         return dl_color_release(color), false;
       }
     }
-    solid->color = color.entry;
-    return store_.keep(color.entry) && add({solid, piece.bounds});
+    part->color = color.entry;
+    return store_.keep(color.entry) && add({part, piece.bounds});
   }
 
   // Where an object gives way the picture below goes on, but nothing that overprints that: its
-  // shadow or a panel would eat lettering.
+  // shadow or a panel would eat lettering. Only varnish does that the object overprints.
   bool find_chokes_above(const trap_object& object) {
     constexpr float kHairline = 0.5f;  // nobody sees where it ends
     const dl_object& first = object.first();
@@ -130,6 +137,8 @@ class TrappedBands {
     if (first.trap_role == TrapRole::stroke && first.trap_size <= kHairline) return true;
     std::span<const uint32_t> near;
     if (!objects_.tree().find(object.box, near)) return false;
+    const InkSet own = inks_touched(first, inks_);
+    InkSet replaced = 0;
     std::vector<const dl_object*> choked;
     pixel_box box = kNoPixels;
     const auto above = std::ranges::upper_bound(near, objects_.number_of(object));
@@ -137,6 +146,11 @@ class TrappedBands {
       const trap_object& other = *objects_.object(number);
       const trap_colour* upper = objects_.colour(other.colour);
       if (!other.chokes || !upper || upper->overprints) continue;
+      const InkSet replaced_here = inks_that(inks_.size(), [&](size_t i) {
+        return has_ink(own, i) && !keeps_ink_below(other.first(), inks_[i]);
+      });
+      if (replaced_here == 0) continue;
+      replaced |= replaced_here;
       for (const dl_member& piece : other.pieces) choked.push_back(piece.object);
       box = unite(box, other.box);
     }
@@ -146,7 +160,18 @@ class TrappedBands {
       choked_ = std::move(choked);
     }
     chokes_above_ = choke_edges_;
+    spared_ = own & ~replaced;
     return true;
+  }
+
+  bool add_spared_inks(const trap_object& object) {
+    const InkSet spared = std::exchange(spared_, 0);
+    if (spared == 0 || object.is_varied()) return true;
+    edge_list* const edges = std::exchange(chokes_above_, nullptr);
+    const bool done = std::ranges::all_of(
+        object.pieces, [&](const dl_member& piece) { return add_without(piece, ~spared); });
+    chokes_above_ = edges;
+    return done;
   }
 
   // Blends have a clip for each member.
@@ -332,6 +357,7 @@ class TrappedBands {
   dl_band* bands_;
   const bool negative_;
   edge_list* chokes_above_ = nullptr;     // of the object at hand
+  InkSet spared_ = 0;                     // of its inks, those that go on there
   std::vector<const dl_object*> choked_;  // the last ones
   edge_list* choke_edges_ = nullptr;      // of these
   // Veils that have just been added, one behind the other.
