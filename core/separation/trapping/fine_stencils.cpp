@@ -144,6 +144,23 @@ bool is_made_of_pixels(const dl_object& object) {
   return record.mask || record.expander.transparent;
 }
 
+template <typename Bits>
+bool change_pixels(const trap_object& object, Pixels& pixels) {
+  const pixel_box& box = pixels.box();
+  return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
+    pixel_box both;
+    return !intersect(piece.bounds, box, both) ||
+           for_runs_of_object(*piece.object, both, [&](int32_t y, int32_t x1, int32_t x2) {
+             change_bits<Bits>(pixels.row(y).data(), x1 - box.x1, x2 - box.x1);
+           });
+  });
+}
+
+// Many drivers send a picture in strips, and where these meet is no edge.
+bool is_strip_of(const trap_object& stencil, const trap_object& other) {
+  return &other == &stencil || (other.colour == stencil.colour && is_made_of_pixels(other.first()));
+}
+
 class SpeckTraps {
  public:
   SpeckTraps(zone_run& run, trap_object& stencil, Reach reach)
@@ -206,13 +223,9 @@ class SpeckTraps {
     if (!run_.objects.tree().find(near, found) || !specks_.clear(near) || !gaps_.clear(near)) {
       return false;
     }
-    // Many drivers send a picture in strips, and where these meet is no edge.
     for (uint32_t number : found) {
       const trap_object& object = *run_.objects.object(number);
-      if (object.colour == stencil_.colour && is_made_of_pixels(object.first()) &&
-          !change_specks<SetBits>(object)) {
-        return false;
-      }
+      if (is_strip_of(stencil_, object) && !change_specks<SetBits>(object)) return false;
     }
     for (int32_t y = near.y1; y <= near.y2; ++y) {
       std::ranges::transform(specks_.row(y), gaps_.row(y).begin(), std::bit_not());
@@ -279,14 +292,7 @@ class SpeckTraps {
 
   template <typename Bits>
   bool change_specks(const trap_object& object) {
-    const pixel_box& box = specks_.box();
-    return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
-      pixel_box both;
-      return !intersect(piece.bounds, box, both) ||
-             for_runs_of_object(*piece.object, both, [&](int32_t y, int32_t x1, int32_t x2) {
-               change_bits<Bits>(specks_.row(y).data(), x1 - box.x1, x2 - box.x1);
-             });
-    });
+    return change_pixels<Bits>(object, specks_);
   }
 
   // The inks that go on under another object lie on that, so it must not cover them.
@@ -408,6 +414,74 @@ class SpeckTraps {
   int64_t unseen_ = 0;  // how many of these are near
   Pixels shown_;        // of another object, in these
   Pixels trap_;
+};
+
+// ---------------------------------------------------------------- solid parts
+
+class SolidParts {
+ public:
+  SolidParts(zone_run& run, const trap_object& stencil, const Reach& reach)
+      : run_(run), stencil_(stencil), reach_(reach) {}
+
+  // Where something lies on them.
+  bool add_to(Outline& outline) {
+    constexpr int32_t kTile = 512;
+    const trap_colour* colour = run_.objects.colour(stencil_.colour);
+    pixel_box box, tile;
+    if ((colour && colour->leaves_inks()) || !intersect(stencil_.box, run_.reach, box)) return true;
+    for (tile.y1 = box.y1; tile.y1 <= box.y2; tile.y1 += kTile) {
+      for (tile.x1 = box.x1; tile.x1 <= box.x2; tile.x1 += kTile) {
+        // They overlap, for where they meet nothing may show either.
+        tile.x2 = std::min(tile.x1 + kTile, box.x2);
+        tile.y2 = std::min(tile.y1 + kTile, box.y2);
+        if (run_.objects.tree().any(tile, [&](uint32_t number) { return lies_on_it(number); }) &&
+            !add(tile, outline)) {
+          return false;
+        }
+      }
+    }
+    return true;
+  }
+
+ private:
+  bool lies_on_it(uint32_t number) const {
+    return number > run_.objects.number_of(stencil_) &&
+           !is_strip_of(stencil_, *run_.objects.object(number));
+  }
+
+  bool add(const pixel_box& tile, Outline& outline) {
+    pixel_box around = {tile.x1 - reach_.columns(), tile.y1 - reach_.rows(),
+                        tile.x2 + reach_.columns(), tile.y2 + reach_.rows()};
+    intersect(around, run_.reach, around);
+    std::span<const uint32_t> found;
+    if (!run_.objects.tree().find(around, found) || !gaps_.clear(around)) return false;
+    for (uint32_t number : found) {
+      const trap_object& object = *run_.objects.object(number);
+      if (is_strip_of(stencil_, object) && !change_pixels<SetBits>(object, gaps_)) return false;
+    }
+    for (int32_t y = around.y1; y <= around.y2; ++y) {
+      for (uint32_t& word : gaps_.row(y)) word = ~word;
+    }
+    if (!near_.clear(around) || !add_what_is_near(gaps_, reach_, near_)) return false;
+    mm_pool* pool = run_.store.pool();
+    const int32_t left = near_.box().x1;
+    bitmap_form* form = form_alloc(pool, tile.x2 - left + 1, tile.y2 - tile.y1 + 1);
+    if (!form) return false;
+    for (int32_t y = tile.y1; y <= tile.y2; ++y) {
+      auto* row = reinterpret_cast<uint32_t*>(form->row(y - tile.y1));
+      std::ranges::transform(near_.row(y).first(size_t(tile.x2 - left) / 32 + 1), row,
+                             std::bit_not());
+      if (tile.x1 > left) change_bits<ClearBits>(row, 0, tile.x1 - left - 1);
+    }
+    const bool done = outline_of_form(*form, left, tile.y1, outline);
+    form_free(pool, form);
+    return done;
+  }
+
+  zone_run& run_;
+  const trap_object& stencil_;
+  const Reach reach_;
+  Pixels gaps_, near_;
 };
 
 // ---------------------------------------------------------------- crowds of lines
@@ -609,7 +683,7 @@ bool find_black_crowd(zone_run& run, std::span<const uint32_t> objects) {
   return true;
 }
 
-bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
+bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outline& solid) {
   is_fine = false;
   const trap_colour* colour = run.objects.colour(object.colour);
   const trap_param_record& record = run.settings.record;
@@ -650,7 +724,9 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
     if (!lies_on_picture(run, object, on_picture)) return false;
     is_fine = !on_picture;
   }
-  return !is_fine || !colour || SpeckTraps(run, object, reach).make();
+  if (!is_fine) return true;
+  return (!colour || SpeckTraps(run, object, reach).make()) &&
+         SolidParts(run, object, reach).add_to(solid);
 }
 
 }  // namespace rip

@@ -13,7 +13,9 @@ namespace rip {
 // Whether black lines cross so often that they have to overprint the pictures below them.
 [[nodiscard]] bool find_black_crowd(zone_run& run, std::span<const uint32_t> objects);
 
-// Such a one is not described to the plug-in. False after an error.
-[[nodiscard]] bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine);
+// Of such a one the plug-in learns only where it is `solid` below something else, which must not be
+// trapped with what that hides. False after an error.
+[[nodiscard]] bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine,
+                                     Outline& solid);
 
 }  // namespace rip

@@ -2,6 +2,7 @@
 // nobody's is refused, and one refusal loses the zone.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "core/dl/display_list.h"
@@ -25,6 +26,9 @@ int32_t answer(Place* place, Value value) {
   if (place) *place = static_cast<Place>(value);
   return answer(place != nullptr);
 }
+
+// The colour of what takes no part in the zone at hand.
+constexpr TrapColour kInertNumber = std::numeric_limits<TrapColour>::max();
 
 // ---------------------------------------------------------------- memory, errors, time
 
@@ -240,7 +244,7 @@ void fill_in_objects(trap_callback_table& table) {
   table.trapcb_common_color = trapcb_common_color;
   table.trapcb_object_color = [](void*, TrapObject number, TrapColour* colour) -> int32_t {
     const trap_object* object = run->objects.object(number);
-    return answer(object) && answer(colour, object->colour);
+    return answer(object) && answer(colour, object->is_fine ? kInertNumber : object->colour);
   };
 }
 
@@ -292,8 +296,10 @@ void fill_in_inks(trap_callback_table& table) {
 
 // That of images and vignettes.
 constexpr trap_colour kNullColour = {{}, kNoDensity, false, false};
+constexpr trap_colour kInertColour = {{}, 0, false, true};
 
 const trap_colour* colour_of(TrapColour number) {
+  if (number == kInertNumber) return &kInertColour;
   return number ? run->objects.colour(number) : &kNullColour;
 }
 

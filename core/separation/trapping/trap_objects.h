@@ -40,6 +40,7 @@ struct trap_object {
   InkSet underbase = 0;          // the inks that have no part in its traps
   InkSet solid_below = 0;        // and those that it has in common with the black around it
   bool is_veil = false;          // varied, and the colours below it are still to be seen
+  bool is_fine = false;          // a stencil whose traps the plug-in doesn't make
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};

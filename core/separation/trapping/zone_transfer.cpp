@@ -70,9 +70,12 @@ class Transfer {
     bool hidden;
     if (!is_hidden(object, hidden)) return false;
     if (hidden || is_rim(object)) return true;
-    bool is_fine;
-    if (!trap_fine_stencil(run_, object, is_fine)) return false;
-    if (is_fine) return true;
+    outline_.clear();
+    if (!trap_fine_stencil(run_, object, object.is_fine, outline_)) return false;
+    if (object.is_fine) {
+      return outline_.empty() || (follow_clip(nullptr) && name(object) && send_path() &&
+                                  run_.check(calls_.trap_fill(0, false)));
+    }
     pixel_box box;
     intersect(object.box, run_.reach, box);
     const dl_clip_element* clip = clip_of_outline(object.first());
