@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <numbers>
 #include <vector>
 
@@ -163,8 +164,14 @@ bool is_strip_of(const trap_object& stencil, const trap_object& other) {
 
 class SpeckTraps {
  public:
-  SpeckTraps(zone_run& run, trap_object& stencil, Reach reach)
-      : run_(run), stencil_(stencil), reach_(reach), colour_(*run.objects.colour(stencil.colour)) {}
+  // `growth` is for specks in the lighter colour: further out they would fill their gaps, which
+  // shows on all but black.
+  SpeckTraps(zone_run& run, trap_object& stencil, Reach reach, Reach growth)
+      : run_(run),
+        stencil_(stencil),
+        reach_(reach),
+        growth_(growth),
+        colour_(*run.objects.colour(stencil.colour)) {}
 
   bool make() {
     if (colour_.inert || (only_adds_ && !is_rich_black(colour_, run_))) return true;
@@ -261,7 +268,8 @@ class SpeckTraps {
       const trap_object& object = *run_.objects.object(number);
       if (is_above(number) && hides(object) && !change_specks<ClearBits>(object)) return false;
     }
-    if (!near_.clear(near) || !add_what_is_near(specks_, reach_, near_) || !gaps_.clear(near)) {
+    if (!near_.clear(near) || !add_what_is_near(specks_, reach_, near_) || !grown_.clear(near) ||
+        !add_what_is_near(specks_, growth_, grown_) || !gaps_.clear(near)) {
       return false;
     }
     unseen_ = 0;
@@ -302,13 +310,14 @@ class SpeckTraps {
     const bool trapped = colour && !colour->inert &&
                          (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour));
     run_.painter.select(in_specks || !is_above(run_.objects.number_of(other)) ? stencil_ : other);
+    Pixels& beside = trapped && is_solid_black(*colour, run_) ? near_ : grown_;
     return std::ranges::all_of(other.pieces, [&](const dl_member& piece) {
       pixel_box box;
       if (!intersect(piece.bounds, near, box)) return true;
       bool shows;
       if (!find_shown(*piece.object, box, shows)) return false;
       if (!shows || !trapped) return true;
-      return in_specks ? trap_in_specks(shown_) : trap_beside_specks();
+      return in_specks ? trap_in_specks(shown_) : trap_beside_specks(beside);
     });
   }
 
@@ -367,8 +376,8 @@ class SpeckTraps {
     return paint(trap_);
   }
 
-  bool trap_beside_specks() {
-    keep(shown_, near_);
+  bool trap_beside_specks(Pixels& beside) {
+    keep(shown_, beside);
     return paint(shown_);
   }
 
@@ -399,7 +408,7 @@ class SpeckTraps {
 
   zone_run& run_;
   trap_object& stencil_;
-  const Reach reach_;
+  const Reach reach_, growth_;
   const trap_colour& colour_;
   // On a joined page a colour may leave one ink alone, and knock out the others.
   const bool only_adds_ =
@@ -409,7 +418,8 @@ class SpeckTraps {
   pixel_box box_ = kNoPixels;  // around the stencil and its traps
   pixel_box strip_ = kNoPixels;
   Pixels specks_;
-  Pixels near_;         // what is within reach of specks
+  Pixels near_;  // what is within reach of specks
+  Pixels grown_;
   Pixels gaps_;         // all that is none, until something is seen there: its rows are often alike
   int64_t unseen_ = 0;  // how many of these are near
   Pixels shown_;        // of another object, in these
@@ -616,10 +626,18 @@ class ColumnRuns {
   int64_t count_ = 0;
 };
 
+// As a program writes it that traces an engraving.
+bool is_drawing(const dl_object& object) {
+  constexpr size_t kManyEdges = 2000;
+  return object.kind == DlKind::fill &&
+         static_cast<const dl_fill&>(object).edges->run_count > kManyEdges;
+}
+
 struct Specks {
   int64_t runs = 0;  // of pixels; none in a letter
   bool coarse = false;
-  bool dense = false;  // traps would fill the gaps
+  bool crowded = false;
+  double width = std::numeric_limits<double>::max();  // that of lines or of the gaps between them
 };
 
 // Outlined lettering has as many edges as a scribble, but hides what lies below it.
@@ -629,7 +647,10 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   if (!length_of_scribble(object.pieces, object.box, length)) return false;
   const bool is_scribble = length >= 1;
   specks.runs = int64_t(length);
-  if (!is_scribble && (object.pieces.size() > 1 || !is_made_of_pixels(object.first()))) return true;
+  const bool has_pixels = is_made_of_pixels(object.first());
+  if (!is_scribble && (object.pieces.size() > 1 || !(has_pixels || is_drawing(object.first())))) {
+    return true;
+  }
   int64_t runs = 0, inside = 0;
   ColumnRuns down;
   const auto take = [&](int32_t y, int32_t x1, int32_t x2) {
@@ -656,15 +677,19 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   specks.coarse = narrower >= double(runs) * kFine * reach.columns() &&
                   narrower >= double(down.count()) * kFine * reach.rows();
   specks.runs = specks.coarse ? runs : std::max(runs, down.count());
-  // No letter has as many strokes beside each other.
+  specks.width = narrower / double(std::max<int64_t>({runs, down.count(), 1}));
+  // No letter has as many strokes beside each other, and no lettering leaves so little between
+  // them.
   constexpr int64_t kManyStrokes = 4, kFilled = 2;
   const double gaps = pixels_in(object.box) - double(inside);
   const int64_t columns = object.box.x2 - object.box.x1 + 1;
-  const auto is_dense = [&](int64_t strokes, int64_t lines, int32_t trap) {
-    return strokes >= kManyStrokes * lines && gaps < double(kFilled * strokes * trap);
+  const auto is_crowd = [&](int64_t strokes, int64_t lines, int32_t trap) {
+    return strokes >= kManyStrokes * lines &&
+           (has_pixels || gaps < double(kFilled * strokes * trap));
   };
-  specks.dense =
-      is_dense(runs, rows, reach.columns()) || is_dense(down.count(), columns, reach.rows());
+  specks.crowded =
+      is_crowd(runs, rows, reach.columns()) || is_crowd(down.count(), columns, reach.rows());
+  if (!has_pixels && (specks.coarse || !specks.crowded)) specks = {};
   return true;
 }
 
@@ -709,8 +734,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   } else {
     constexpr int64_t kFewRuns = 10'000;
     run.runs_of_specks += specks.runs;
-    is_fine = specks.runs > 0 && run.runs_of_specks > kFewRuns;
-    if (!is_fine && specks.dense && !black && !lies_on_picture(run, object, is_fine)) return false;
+    is_fine = specks.runs > 0 && ((specks.crowded && !black) || run.runs_of_specks > kFewRuns);
   }
   if (run.black_crowd && !is_fine && is_black_line(object, run) &&
       !lies_alone_on_picture(run, object, reach, is_fine)) {
@@ -725,7 +749,10 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
     is_fine = !on_picture;
   }
   if (!is_fine) return true;
-  return (!colour || SpeckTraps(run, object, reach).make()) &&
+  const double growth = std::min(
+      1.0, specks.width * record.trap_width_ratio_limit / std::max(reach.columns(), reach.rows()));
+  const Reach grown(growth * reach.columns(), growth * reach.rows());
+  return (!colour || SpeckTraps(run, object, reach, grown).make()) &&
          SolidParts(run, object, reach).add_to(solid);
 }
 
