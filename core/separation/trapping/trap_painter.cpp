@@ -291,7 +291,8 @@ bool TrapPainter::replace_selected() {
 bool TrapPainter::fill(FillRule rule) {
   if (!selected_) return false;
   trap_object& object = *selected_;
-  if (object.is_background() || object.is_varied() || object.is_inert()) return true;
+  const bool takes_part = !object.is_inert() && !object.is_fine;
+  if (object.is_background() || object.is_varied() || !takes_part) return true;
   dl_fill rest = {object.first(), nullptr, like_selected(rule)};
   if (!replace_selected() || !edges_of(path_, rest.edges)) return false;
   // Where slanted lines were cut they are rounded anew, and may come a pixel farther.

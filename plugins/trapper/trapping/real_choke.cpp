@@ -20,6 +20,16 @@ bool PrimCouldCauseRealChoke(const VePrim& prim) {
   return prim.trapping_candidate && !prim.may_not_spread && vePrimIsIndeterminate(prim);
 }
 
+// What the lower of two hairlines would give up where they cross is a dot that nobody sees, and a
+// guilloche has thousands.
+bool is_crossed_by(VePrim& prim, VePrim& later) {
+  constexpr double kFine = 1.25;  // 0.3 pt
+  const auto is_fine = [](const VePrim& line) {
+    return line.stroke_width > 0 && line.stroke_width < kFine;
+  };
+  return is_fine(prim) && is_fine(later) && veClipCPrim(prim) != veClipCPrim(later);
+}
+
 // Calls `each(info)` for the spreads of images and gradients below the primitive: those into
 // itself, and those into later objects. Where they give way the image must show, not this
 // primitive.
@@ -33,7 +43,9 @@ void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
     if (own.from_image_side) each(own);
     if (!above) {
       above = veGrid(viewport).near(prim);
-      std::erase_if(*above, [&](VePrim* later) { return !veIsAbove(*later, prim, viewport); });
+      std::erase_if(*above, [&](VePrim* later) {
+        return !veIsAbove(*later, prim, viewport) || is_crossed_by(prim, *later);
+      });
     }
     // A long line has most of its neighbours far from the image.
     const GPS_box reached = veReachOfImage(*image);
