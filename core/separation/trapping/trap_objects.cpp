@@ -324,12 +324,18 @@ bool TrapObjects::add_colour(const KnownColour& known) {
 }
 
 const trap_colour* TrapObjects::panel_below(const trap_object& object) {
+  constexpr double kMuch = 0.25;
   std::span<const uint32_t> near;
   if (!tree_.find(object.box, near)) return nullptr;
   for (auto next = std::ranges::lower_bound(near, number_of(object)); next != near.begin();) {
     const trap_object& below = objects_[*--next - 1];
     const trap_colour* panel = colour(below.colour);
-    if (panel && !panel->inert && unite(below.box, object.box) == below.box) return panel;
+    pixel_box both;
+    if (panel && !panel->inert && unite(below.box, object.box) != object.box &&
+        intersect(below.box, object.box, both) &&
+        pixels_in(both) >= kMuch * pixels_in(object.box)) {
+      return panel;
+    }
   }
   return nullptr;
 }
@@ -370,6 +376,15 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     if (panel->tints[i] > 0) continue;
     if (!find_density({&inks_[i], 1}, 0.5, density)) return false;
     tints[i] = inks_[i].tint_of(std::min(density, together / 2));
+  }
+  // A flattened shadow does, and has no edge there. It may be darker or lighter than that.
+  constexpr double kSome = 1 / 8.0;
+  constexpr float kSame = 0.01f;
+  for (const double share : {kSome, 1 - kSome}) {
+    float density;
+    if (!panel || colour.merges) break;
+    if (!find_density(inks_, share, density)) return false;
+    colour.merges = std::abs(density - panel->density) < kSame;
   }
   // The plates that were joined keep what lies on the others.
   colour.spares_layers = !dl_page.has_joined_plates;

@@ -65,6 +65,7 @@ struct trap_colour {
   bool inert;
   InkSet underbase = 0;        // of its objects; these inks are absent
   bool spares_layers = false;  // what it leaves alone is a layer below all, such as white
+  bool merges = false;         // of a picture, some of which has the colour of its ground
 
   bool leaves_inks() const { return overprints || spares_layers; }
 };
@@ -135,7 +136,7 @@ class TrapObjects {
   bool settle_overprints(const pixel_box& page);
   bool settle_by_inks_near(const pixel_box& page);
   bool find_colour(trap_object& object);
-  // The topmost flat colour that may lie under all of it, or null.
+  // The topmost flat colour that lies under much of it and goes on beside it, or null.
   const trap_colour* panel_below(const trap_object& object);
   bool add_colour(const KnownColour& known);
 

@@ -138,7 +138,7 @@ class TrappedBands {
     std::span<const uint32_t> near;
     if (!objects_.tree().find(object.box, near)) return false;
     const InkSet own = inks_touched(first, inks_);
-    InkSet replaced = 0;
+    InkSet spared = 0;
     std::vector<const dl_object*> choked;
     pixel_box box = kNoPixels;
     const auto above = std::ranges::upper_bound(near, objects_.number_of(object));
@@ -146,27 +146,28 @@ class TrappedBands {
       const trap_object& other = *objects_.object(number);
       const trap_colour* upper = objects_.colour(other.colour);
       if (!other.chokes || !upper || upper->overprints) continue;
-      const InkSet replaced_here = inks_that(inks_.size(), [&](size_t i) {
+      const InkSet replaced = inks_that(inks_.size(), [&](size_t i) {
         return has_ink(own, i) && !keeps_ink_below(other.first(), inks_[i]);
       });
-      if (replaced_here == 0) continue;
-      replaced |= replaced_here;
+      if (replaced == 0) continue;
+      spared |= own & ~replaced;
       for (const dl_member& piece : other.pieces) choked.push_back(piece.object);
       box = unite(box, other.box);
     }
-    if (choked.empty()) return true;
+    // A blend can't be parted into its inks.
+    if (choked.empty() || (spared && object.is_varied())) return true;
     if (choked != choked_) {  // as strips of a shadow and the lines of a panel have the same above
       if (!edges_of_objects(choked, box, choke_edges_) || !store_.keep(choke_edges_)) return false;
       choked_ = std::move(choked);
     }
     chokes_above_ = choke_edges_;
-    spared_ = own & ~replaced;
+    spared_ = spared;
     return true;
   }
 
   bool add_spared_inks(const trap_object& object) {
     const InkSet spared = std::exchange(spared_, 0);
-    if (spared == 0 || object.is_varied()) return true;
+    if (spared == 0) return true;
     edge_list* const edges = std::exchange(chokes_above_, nullptr);
     const bool done = std::ranges::all_of(
         object.pieces, [&](const dl_member& piece) { return add_without(piece, ~spared); });

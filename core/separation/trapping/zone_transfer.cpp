@@ -69,6 +69,7 @@ class Transfer {
     if (std::ranges::binary_search(veils_, run_.objects.number_of(object))) return true;
     bool hidden;
     if (!is_hidden(object, hidden)) return false;
+    if (!hidden && object.is_varied() && !is_painted_over(object, hidden)) return false;
     if (hidden || is_rim(object)) return true;
     outline_.clear();
     if (!trap_fine_stencil(run_, object, object.is_fine, outline_)) return false;
@@ -156,6 +157,31 @@ class Transfer {
   // These two are for the object at hand alone.
   bool clip_to(const pixel_box& box) { return ++own_clips_, send_box(box, calls_.trap_rectclip); }
   bool clip_to_outline(bool even_odd) { return ++own_clips_, send_clip(even_odd); }
+
+  // Where strips and tiles of a picture meet, nothing below them may show through. So each goes on
+  // a little under those that follow.
+  bool clip_to_picture(const trap_object& object, const pixel_box& box) {
+    constexpr double kUnderNext = 0.05;  // of a pixel
+    const TrapObject own = run_.objects.number_of(object);
+    const auto beyond = [&](const pixel_box& side) {
+      const auto goes_on = [&](uint32_t number) {
+        pixel_box next;
+        return number > own &&
+               is_picture_in(run_.objects.object(number)->first(),
+                             object.first().state->clip->shapes(), next) &&
+               unite(next, side) == next;
+      };
+      return run_.objects.tree().any(side, goes_on) ? kUnderNext : -kHair;
+    };
+    const double left = box.x1 - beyond({box.x1 - 1, box.y1, box.x1 - 1, box.y2}),
+                 top = box.y1 - beyond({box.x1, box.y1 - 1, box.x2, box.y1 - 1}),
+                 right = box.x2 + 1 + beyond({box.x2 + 1, box.y1, box.x2 + 1, box.y2}),
+                 bottom = box.y2 + 1 + beyond({box.x1, box.y2 + 1, box.x2, box.y2 + 1});
+    const auto [x, y] = run_.scale;
+    ++own_clips_;
+    return run_.check(
+        calls_.trap_rectclip(left * x, top * y, (right - left) * x, (bottom - top) * y));
+  }
 
   bool end_own_clips() {
     for (; own_clips_ > 0; --own_clips_) {
@@ -249,6 +275,36 @@ class Transfer {
     return true;
   }
 
+  // As lettering that was filled with a blend first. The trap of the later fill would be made of
+  // that.
+  bool is_painted_over(const trap_object& object, bool& hidden) {
+    struct Run {
+      int32_t y, x1, x2;
+      bool operator==(const Run&) const = default;
+    };
+    const auto runs_of = [](const trap_object& of, std::vector<Run>& runs) {
+      return std::ranges::all_of(of.pieces, [&](const dl_member& piece) {
+        return for_runs_of_object(
+            *piece.object, piece.bounds,
+            [&](int32_t y, int32_t x1, int32_t x2) { runs.push_back({y, x1, x2}); });
+      });
+    };
+    std::span<const uint32_t> near;
+    if (!run_.objects.tree().find(object.box, near)) return false;
+    std::vector<Run> own, others;
+    const auto above = std::ranges::upper_bound(near, run_.objects.number_of(object));
+    for (const uint32_t number : std::span(above, near.end())) {
+      const trap_object& other = *run_.objects.object(number);
+      const trap_colour* colour = run_.objects.colour(other.colour);
+      if (other.box != object.box || !colour || colour->inert || colour->leaves_inks()) continue;
+      others.clear();
+      if ((own.empty() && !runs_of(object, own)) || !runs_of(other, others)) return false;
+      hidden = own == others;
+      if (hidden) break;
+    }
+    return true;
+  }
+
   // A picture may show a row of pixels less than a box of its size does. Nobody sees what is left
   // of that, but a trap for it would be many times as wide.
   bool is_rim(const trap_object& object) {
@@ -282,8 +338,14 @@ class Transfer {
 
   // And where it would lie if it had the pixels of a box.
   static bool is_plain_picture(const dl_object& object, pixel_box& where) {
-    if (object.kind != DlKind::image || object.state->clip->shapes() || object.state->pattern)
+    return is_picture_in(object, nullptr, where);
+  }
+  static bool is_picture_in(const dl_object& object, const dl_clip_element* clip,
+                            pixel_box& where) {
+    if (object.kind != DlKind::image || object.state->clip->shapes() != clip ||
+        object.state->pattern) {
       return false;
+    }
     const auto& picture = static_cast<const dl_image&>(object);
     return !picture.record->mask && !picture.record->geometry.rotated &&
            intersect(box_of_outline(picture), object.state->clip->box, where);
@@ -381,7 +443,7 @@ class Transfer {
     const image_dl_record& record = *static_cast<const dl_image&>(object.first()).record;
     const ImagePlace place = place_of(record, box);
     const bool masked = record.mask || record.expander.transparent;
-    if (!clip_to(box)) return false;
+    if (!clip_to_picture(object, box)) return false;
     if (masked || place.slanted) {
       if (!(masked ? make_outline(object, box) : make_outline(place, box))) return false;
       if (!clip_to_outline(false)) return false;

@@ -51,6 +51,8 @@ class RipColour {
   // On a page whose plates were joined nobody knows what it takes away.
   bool overprints_on_joined_page() const { return overprints() && (details() & 2); }
   bool has_only_spot_inks() const { return details() & 4; }
+  // Of a picture, some of which has the colour of its ground.
+  bool merges() const { return details() & 8; }
   // Nothing below it shows.
   bool hides_all() const { return !overprints(); }
   bool has_same_tints(RipColour other) const;

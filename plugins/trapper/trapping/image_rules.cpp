@@ -273,6 +273,7 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const double trap = VeGetCurDefaultSpreadWidth(kImageWidth);
   if (widths.narrow > kManyTraps * trap) return false;
   const RipColour common = common_colour(info.upper());
+  if (common.merges()) return false;
   if (common.is_white() && widths.finest > kSomeTraps * trap) return false;
   const float density = veDensityOnGround(info.lower(), info.upper(), common, viewport);
   if (common.density() >= density && !flat.has_opaque()) return false;
