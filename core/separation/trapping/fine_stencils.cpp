@@ -337,7 +337,9 @@ class SpeckTraps {
       set_trap_under(darker, own);
       return true;
     }
-    run_.painter.set_colour(added, SpreadColor::kLeavesAbsent);
+    // Of an ink that the darker one leaves alone there may be more below.
+    run_.painter.set_colour(
+        added, darker.leaves_inks() ? SpreadColor::kOnlyAdds : SpreadColor::kLeavesAbsent);
     return lighter_has_more && darker_has_more && !only_adds_;
   }
 
@@ -444,7 +446,9 @@ class SolidParts {
         // They overlap, for where they meet nothing may show either.
         tile.x2 = std::min(tile.x1 + kTile, box.x2);
         tile.y2 = std::min(tile.y1 + kTile, box.y2);
-        if (run_.objects.tree().any(tile, [&](uint32_t number) { return lies_on_it(number); }) &&
+        const BoxTree& tree = run_.objects.tree();
+        if (tree.any(tile, [&](uint32_t number) { return lies_on_it(number); }) &&
+            !tree.any(tile, [&](uint32_t number) { return is_picture_below(number); }) &&
             !add(tile, outline)) {
           return false;
         }
@@ -457,6 +461,11 @@ class SolidParts {
   bool lies_on_it(uint32_t number) const {
     return number > run_.objects.number_of(stencil_) &&
            !is_strip_of(stencil_, *run_.objects.object(number));
+  }
+
+  // It has traps with what lies on the scan as if that weren't there, and those are right.
+  bool is_picture_below(uint32_t number) const {
+    return number < run_.objects.number_of(stencil_) && run_.objects.object(number)->is_varied();
   }
 
   bool add(const pixel_box& tile, Outline& outline) {

@@ -1,6 +1,8 @@
 // Describing a zone's objects to the plug-in.
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
 #include <vector>
 
 #include "core/dl/colorant_marks.h"
@@ -275,32 +277,45 @@ class Transfer {
     return true;
   }
 
-  // As lettering that was filled with a blend first. The trap of the later fill would be made of
-  // that.
+  // As lettering that was filled with a blend first. The trap of the later fill, whose letters may
+  // count one by one, would be made of that.
   bool is_painted_over(const trap_object& object, bool& hidden) {
-    struct Run {
-      int32_t y, x1, x2;
-      bool operator==(const Run&) const = default;
-    };
-    const auto runs_of = [](const trap_object& of, std::vector<Run>& runs) {
+    using Run = std::array<int32_t, 3>;
+    const auto add_runs = [](const trap_object& of, std::vector<Run>& runs) {
       return std::ranges::all_of(of.pieces, [&](const dl_member& piece) {
-        return for_runs_of_object(
-            *piece.object, piece.bounds,
-            [&](int32_t y, int32_t x1, int32_t x2) { runs.push_back({y, x1, x2}); });
+        return for_runs_of_object(*piece.object, piece.bounds,
+                                  [&](int32_t y, int32_t x1, int32_t x2) {
+                                    runs.push_back({y, x1, x2});
+                                  });
       });
     };
     std::span<const uint32_t> near;
     if (!run_.objects.tree().find(object.box, near)) return false;
-    std::vector<Run> own, others;
+    struct Fill {
+      pixel_box box = kNoPixels;
+      std::vector<const trap_object*> parts;
+    };
+    std::map<TrapColour, Fill> fills;
     const auto above = std::ranges::upper_bound(near, run_.objects.number_of(object));
     for (const uint32_t number : std::span(above, near.end())) {
       const trap_object& other = *run_.objects.object(number);
       const trap_colour* colour = run_.objects.colour(other.colour);
-      if (other.box != object.box || !colour || colour->inert || colour->leaves_inks()) continue;
+      if (!colour || colour->inert || colour->leaves_inks()) continue;
+      if (unite(other.box, object.box) != object.box) continue;
+      Fill& fill = fills[other.colour];
+      fill.box = unite(fill.box, other.box);
+      fill.parts.push_back(&other);
+    }
+    std::vector<Run> own, others;
+    for (const auto& [colour, fill] : fills) {
+      if (fill.box != object.box) continue;
       others.clear();
-      if ((own.empty() && !runs_of(object, own)) || !runs_of(other, others)) return false;
-      hidden = own == others;
-      if (hidden) break;
+      if (own.empty() && !add_runs(object, own)) return false;
+      for (const trap_object* part : fill.parts) {
+        if (!add_runs(*part, others)) return false;
+      }
+      std::ranges::sort(others);
+      if (own == others) return hidden = true;
     }
     return true;
   }
