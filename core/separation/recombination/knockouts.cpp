@@ -262,7 +262,11 @@ bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) {
   if (!intersect(below.bounds, with_rim(above.bounds), part)) return true;
   AreaRuns outer, inner;
   if (!find_runs_in(part, lower, outer) || !find_runs_in(above.bounds, upper, inner)) return false;
-  hidden = contain(grown(outer, 1), inner);
+  // Half of a frame lies beside the white of what it is around.
+  const int32_t size =
+      std::min(above.bounds.x2 - above.bounds.x1, above.bounds.y2 - above.bounds.y1);
+  const bool is_line = above.object->trap_role == TrapRole::stroke || size < 2 * kRim;
+  hidden = contain(is_line ? outer : grown(outer, 1), inner);
   return true;
 }
 
