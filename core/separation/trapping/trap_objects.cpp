@@ -69,6 +69,10 @@ bool is_left_by_clip(const dl_member& piece) {
          only_touch(clip.y1, clip.y2, whole.y1, whole.y2);
 }
 
+bool is_photograph(const trap_object& object) {
+  return object.first().kind == DlKind::image;
+}
+
 }  // namespace
 
 pixel_box box_of_outline(const dl_image& object) {
@@ -324,7 +328,7 @@ bool TrapObjects::add_colour(const KnownColour& known) {
 }
 
 const trap_colour* TrapObjects::panel_below(const trap_object& object) {
-  constexpr double kMuch = 0.25;
+  const double much = is_photograph(object) ? 0.25 : 1;
   std::span<const uint32_t> near;
   if (!tree_.find(object.box, near)) return nullptr;
   for (auto next = std::ranges::lower_bound(near, number_of(object)); next != near.begin();) {
@@ -332,12 +336,33 @@ const trap_colour* TrapObjects::panel_below(const trap_object& object) {
     const trap_colour* panel = colour(below.colour);
     pixel_box both;
     if (panel && !panel->inert && unite(below.box, object.box) != object.box &&
-        intersect(below.box, object.box, both) &&
-        pixels_in(both) >= kMuch * pixels_in(object.box)) {
+        intersect(below.box, object.box, both) && pixels_in(both) >= much * pixels_in(object.box)) {
       return panel;
     }
   }
   return nullptr;
+}
+
+// Whether some of it has the colour of its ground, as a flattened shadow does, which has no edge
+// there. All else is darker or lighter than that.
+bool TrapObjects::find_merging(const trap_object& varied, const GroundObjects& ground,
+                               const trap_colour& panel, bool& merges) {
+  constexpr double kSome = 1 / 8.0;
+  constexpr float kSame = 0.01f;
+  const auto find = [&](std::span<const trap_ink> inks, double share, float& density) {
+    return density_below(varied.pieces, varied.box, {ground, inks, 0}, share, density);
+  };
+  float lightest, darkest;
+  if (!find(inks_, kSome, lightest) || !find(inks_, 1 - kSome, darkest)) return false;
+  merges = std::abs(lightest - panel.density) < kSame || std::abs(darkest - panel.density) < kSame;
+  for (size_t i = 0; merges && i < inks_.size(); ++i) {
+    const float own = inks_[i].density_of(std::max(panel.tints[i], 0.0f));
+    if (!find({&inks_[i], 1}, kSome, lightest) || !find({&inks_[i], 1}, 1 - kSome, darkest)) {
+      return false;
+    }
+    merges = std::max(lightest, 0.0f) <= own + kSame && std::max(darkest, 0.0f) >= own - kSame;
+  }
+  return true;
 }
 
 // In no ink more than nearly all of it has: a blend may run out into its ground, and then nothing
@@ -377,14 +402,8 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     if (!find_density({&inks_[i], 1}, 0.5, density)) return false;
     tints[i] = inks_[i].tint_of(std::min(density, together / 2));
   }
-  // A flattened shadow does, and has no edge there. It may be darker or lighter than that.
-  constexpr double kSome = 1 / 8.0;
-  constexpr float kSame = 0.01f;
-  for (const double share : {kSome, 1 - kSome}) {
-    float density;
-    if (!panel || colour.merges) break;
-    if (!find_density(inks_, share, density)) return false;
-    colour.merges = std::abs(density - panel->density) < kSame;
+  if (panel && is_photograph(varied) && !find_merging(varied, ground, *panel, colour.merges)) {
+    return false;
   }
   // The plates that were joined keep what lies on the others.
   colour.spares_layers = !dl_page.has_joined_plates;

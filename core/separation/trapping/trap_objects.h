@@ -139,6 +139,8 @@ class TrapObjects {
   // The topmost flat colour that lies under much of it and goes on beside it, or null.
   const trap_colour* panel_below(const trap_object& object);
   bool add_colour(const KnownColour& known);
+  bool find_merging(const trap_object& varied, const GroundObjects& ground,
+                    const trap_colour& panel, bool& merges);
 
   TrapStore& store_;
   mm_pool* pool_ = store_.pool();
