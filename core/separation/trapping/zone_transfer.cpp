@@ -163,7 +163,7 @@ class Transfer {
   // Where strips and tiles of a picture meet, nothing below them may show through. So each goes on
   // a little under those that follow.
   bool clip_to_picture(const trap_object& object, const pixel_box& box) {
-    constexpr double kUnderNext = 0.05;  // of a pixel
+    constexpr double kUnderNext = 0.5;  // of a pixel
     const TrapObject own = run_.objects.number_of(object);
     const auto beyond = [&](const pixel_box& side) {
       const auto goes_on = [&](uint32_t number) {
