@@ -446,9 +446,7 @@ class SolidParts {
         // They overlap, for where they meet nothing may show either.
         tile.x2 = std::min(tile.x1 + kTile, box.x2);
         tile.y2 = std::min(tile.y1 + kTile, box.y2);
-        const BoxTree& tree = run_.objects.tree();
-        if (tree.any(tile, [&](uint32_t number) { return lies_on_it(number); }) &&
-            !tree.any(tile, [&](uint32_t number) { return is_picture_below(number); }) &&
+        if (run_.objects.tree().any(tile, [&](uint32_t number) { return lies_on_it(number); }) &&
             !add(tile, outline)) {
           return false;
         }
@@ -463,11 +461,6 @@ class SolidParts {
            !is_strip_of(stencil_, *run_.objects.object(number));
   }
 
-  // It has traps with what lies on the scan as if that weren't there, and those are right.
-  bool is_picture_below(uint32_t number) const {
-    return number < run_.objects.number_of(stencil_) && run_.objects.object(number)->is_varied();
-  }
-
   bool add(const pixel_box& tile, Outline& outline) {
     pixel_box around = {tile.x1 - reach_.columns(), tile.y1 - reach_.rows(),
                         tile.x2 + reach_.columns(), tile.y2 + reach_.rows()};
@@ -477,6 +470,14 @@ class SolidParts {
     for (uint32_t number : found) {
       const trap_object& object = *run_.objects.object(number);
       if (is_strip_of(stencil_, object) && !change_pixels<SetBits>(object, gaps_)) return false;
+    }
+    // Pictures have traps with what lies on the scan as if that weren't there, and those are right.
+    for (uint32_t number : found) {
+      const trap_object& object = *run_.objects.object(number);
+      if (number < run_.objects.number_of(stencil_) && object.is_varied() &&
+          !change_pixels<ClearBits>(object, gaps_)) {
+        return false;
+      }
     }
     for (int32_t y = around.y1; y <= around.y2; ++y) {
       for (uint32_t& word : gaps_.row(y)) word = ~word;

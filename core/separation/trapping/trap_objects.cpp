@@ -336,8 +336,9 @@ const trap_colour* TrapObjects::panel_below(const trap_object& object) {
     const trap_colour* panel = colour(below.colour);
     pixel_box both;
     if (panel && !panel->inert && unite(below.box, object.box) != object.box &&
-        intersect(below.box, object.box, both) && pixels_in(both) >= much * pixels_in(object.box)) {
-      return panel;
+        intersect(below.box, object.box, both) && pixels_in(both) >= much * pixels_in(object.box) &&
+        !is_around(below, object.box)) {
+      return panel->density > 0 ? panel : nullptr;  // paper has no traps
     }
   }
   return nullptr;
@@ -391,6 +392,18 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     if (!panel || panel->tints[i] > 0) continue;
     foreign.push_back(inks_[i]);
     alone += density;
+  }
+  if (varied.first().kind == DlKind::group) {
+    // The first and the last step lie beside its neighbours, such as other cells of a heat map.
+    std::vector<float> step(inks_.size());
+    static_cast<const dl_group&>(varied.first()).members.for_members([&](const dl_object& member) {
+      if (member.kind == DlKind::shfill) return false;
+      tints_of_object(member, inks_, step);
+      for (size_t i = 0; i < step.size(); ++i) {
+        tints[i] = std::min(tints[i], std::max(step[i], 0.0f));
+      }
+      return true;
+    });
   }
   if (!find_density(inks_, kNearlyAll, colour.density) ||
       (foreign.size() > 1 && !find_density(foreign, kAll, together))) {
