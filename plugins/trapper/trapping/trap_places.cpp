@@ -92,10 +92,17 @@ class Companies {
     const auto [known, is_new] = known_.try_emplace(std::pair(upper.kind, lower.kind));
     if (is_new) {
       VePrim &a = *viewport_.atoms[upper.highest], &b = *viewport_.atoms[lower.lowest];
-      known->second = VePrimsShouldSpreadAgainst(a, b, viewport_) ||
+      known->second = is_flat_on_picture(a, b) || VePrimsShouldSpreadAgainst(a, b, viewport_) ||
                       VePrimsShouldSpreadAgainst(b, a, viewport_);
     }
     return known->second;
+  }
+
+  // Pictures are of one kind, though gray ones have no trap with black.
+  static bool is_flat_on_picture(const VePrim& upper, const VePrim& lower) {
+    if (vePrimIsIndeterminate(upper) || !vePrimIsIndeterminate(lower)) return false;
+    const RipColour colour = RipColour::of(upper);
+    return !colour.overprints() && !colour.is_white();
   }
 
   VeVp& viewport_;
