@@ -338,7 +338,10 @@ const trap_colour* TrapObjects::panel_below(const trap_object& object) {
     if (panel && !panel->inert && unite(below.box, object.box) != object.box &&
         intersect(below.box, object.box, both) && pixels_in(both) >= much * pixels_in(object.box) &&
         !is_around(below, object.box)) {
-      return panel->density > 0 ? panel : nullptr;  // paper has no traps
+      const auto shows = [&](const trap_ink& ink) {
+        return panel->tints[size_t(&ink - inks_.data())] > 0 && !ink.is_light();
+      };
+      return std::ranges::any_of(inks_, shows) ? panel : nullptr;  // paper has no traps
     }
   }
   return nullptr;
