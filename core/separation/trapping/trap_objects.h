@@ -44,6 +44,7 @@ struct trap_object {
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};
+  trap_marks speck_traps = {};         // with fine stencils; these know better what lies beside it
   const blend_cells* cells = nullptr;  // made when something on a blend has a trap
   std::optional<InkSet> present = {};  // of one that varies, when it has been asked for
 

@@ -222,7 +222,7 @@ bool TrapPainter::add_trap(dl_object& mark, trap_clip clip) {
   if (!areas_.cut_to(area_, clip)) return false;
   return clip.empty() ||
          (colour_of_traps(mark) && (mark.state = clip.state_like(store_, mark.state)) &&
-          selected_->traps.add(store_.pool(), {&mark, clip.box}));
+          selected_->speck_traps.add(store_.pool(), {&mark, clip.box}));
 }
 
 // Where a picture shows paper there is no ink that the trap could run under, and lettering would

@@ -66,7 +66,7 @@ class TrappedBands {
       replaced_ |= inks_touched(object.first(), inks_);
       last_veil_ = objects_.number_of(object);
     }
-    const bool done = add(object.fills) && add(object.traps);
+    const bool done = add(object.fills) && add(object.traps) && add(object.speck_traps);
     chokes_above_ = nullptr;
     return done && trapping_goes_on();
   }
@@ -253,11 +253,13 @@ class TrappedBands {
     if (above.empty()) return true;
     for (uint32_t number : covered) {
       const trap_object& below = *objects_.object(number);
-      for (const trap_mark* mark = below.traps.first; mark; mark = mark->next) {
-        pixel_box box;
-        if (intersect(mark->bounds, veiled, box) &&
-            !add_once_more({mark->object, box}, below, replaced, above)) {
-          return false;
+      for (const trap_marks* marks : {&below.traps, &below.speck_traps}) {
+        for (const trap_mark* mark = marks->first; mark; mark = mark->next) {
+          pixel_box box;
+          if (intersect(mark->bounds, veiled, box) &&
+              !add_once_more({mark->object, box}, below, replaced, above)) {
+            return false;
+          }
         }
       }
     }
@@ -392,7 +394,9 @@ bool TrappedPage::make() {
     if (is_enabled(*area.zone) && !trap_zone_run(objects, store_, areas, area)) return false;
   }
 
-  auto has_changed = [](const trap_object& object) { return object.chokes || object.traps.first; };
+  auto has_changed = [](const trap_object& object) {
+    return object.chokes || object.traps.first || object.speck_traps.first;
+  };
   if (std::ranges::none_of(objects.all(), has_changed)) return true;
   dl_band* bands = dl_new_bands(store_.pool(), &objects.all()[0].first());
   if (!bands) return false;
