@@ -128,7 +128,7 @@ class TrappedBands {
   }
 
   // Where an object gives way the picture below goes on, but nothing that overprints that: its
-  // shadow or a panel would eat lettering. Only varnish does that the object overprints.
+  // shadow or a panel would eat lettering. Varnish that it overprints does.
   bool find_chokes_above(const trap_object& object) {
     constexpr float kHairline = 0.5f;  // nobody sees where it ends
     const dl_object& first = object.first();
@@ -146,11 +146,13 @@ class TrappedBands {
       const trap_object& other = *objects_.object(number);
       const trap_colour* upper = objects_.colour(other.colour);
       if (!other.chokes || !upper || upper->overprints) continue;
-      const InkSet replaced = inks_that(inks_.size(), [&](size_t i) {
-        return has_ink(own, i) && !keeps_ink_below(other.first(), inks_[i]);
-      });
-      if (replaced == 0) continue;
-      spared |= own & ~replaced;
+      const auto inks_that_it = [&](bool keeps) {
+        return inks_that(inks_.size(), [&](size_t i) {
+          return has_ink(own, i) && keeps_ink_below(other.first(), inks_[i]) == keeps;
+        });
+      };
+      if (inks_that_it(false) == 0) continue;
+      spared |= inks_that_it(true);
       for (const dl_member& piece : other.pieces) choked.push_back(piece.object);
       box = unite(box, other.box);
     }
