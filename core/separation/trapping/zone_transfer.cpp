@@ -281,16 +281,19 @@ class Transfer {
   // count one by one, would be made of that.
   bool is_painted_over(const trap_object& object, bool& hidden) {
     using Run = std::array<int32_t, 3>;
-    const auto add_runs = [](const trap_object& of, std::vector<Run>& runs) {
+    constexpr size_t kMostRuns = 1 << 20;  // a line scan as large as its picture has far more
+    const auto add_runs = [](const trap_object& of, size_t most, std::vector<Run>& runs) {
       return std::ranges::all_of(of.pieces, [&](const dl_member& piece) {
         return for_runs_of_object(*piece.object, piece.bounds,
                                   [&](int32_t y, int32_t x1, int32_t x2) {
-                                    runs.push_back({y, x1, x2});
+                                    if (runs.size() <= most) runs.push_back({y, x1, x2});
                                   });
       });
     };
     std::span<const uint32_t> near;
     if (!run_.objects.tree().find(object.box, near)) return false;
+    patience_for_fills_ -= int64_t(near.size());
+    if (patience_for_fills_ < 0) return true;
     struct Fill {
       pixel_box box = kNoPixels;
       std::vector<const trap_object*> parts;
@@ -310,9 +313,10 @@ class Transfer {
     for (const auto& [colour, fill] : fills) {
       if (fill.box != object.box) continue;
       others.clear();
-      if (own.empty() && !add_runs(object, own)) return false;
+      if (own.empty() && !add_runs(object, kMostRuns, own)) return false;
+      if (own.size() > kMostRuns) return true;
       for (const trap_object* part : fill.parts) {
-        if (!add_runs(*part, others)) return false;
+        if (!add_runs(*part, own.size(), others)) return false;
       }
       std::ranges::sort(others);
       if (own == others) return hidden = true;
@@ -497,6 +501,7 @@ class Transfer {
   std::vector<uint32_t> veils_;  // in rising order, as covers
   std::vector<Cover> covers_;
   int64_t patience_ = 1 << 26;  // for looking below them
+  int64_t patience_for_fills_ = 1 << 26;
   const dl_pattern* last_pattern_ = nullptr;
   bool last_has_gaps_ = false;
 };
