@@ -41,6 +41,20 @@ class Reach {
   double x_, y_;
 };
 
+const Reach kPixel(1, 1);
+
+// How far the traps of drawn artwork go; thin artwork has narrow ones.
+Reach reach_of(const trap_object& object, bool black, const trap_param_record& record) {
+  const dl_object& first = object.first();
+  float width = black ? record.black_width : record.trap_width;
+  if (first.trap_role == TrapRole::stroke) {
+    width = std::min(width, first.trap_size * record.trap_width_ratio_limit);
+  } else if (first.trap_role == TrapRole::text && first.trap_size < record.small_text_threshold) {
+    width = std::min(width, record.small_text_trap_width);
+  }
+  return {width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72};
+}
+
 // A part of the page, one bit a pixel.
 class Pixels {
  public:
@@ -164,8 +178,8 @@ bool is_strip_of(const trap_object& stencil, const trap_object& other) {
 
 class SpeckTraps {
  public:
-  // `growth` is for specks in the lighter colour: further out they would fill their gaps, which
-  // shows on all but black.
+  // `growth` is for specks and for the gaps between them: the lighter of the two would fill the
+  // other, which shows on all but black.
   SpeckTraps(zone_run& run, trap_object& stencil, Reach reach, Reach growth)
       : run_(run),
         stencil_(stencil),
@@ -290,7 +304,7 @@ class SpeckTraps {
     if (unseen_ == 0 || !is_rich_black(colour_, run_)) return true;  // paper needs no other trap
     run_.painter.select(stencil_);
     set_trap_under(colour_, std::vector<float>(colour_.tints.size()));
-    return trap_in_specks(gaps_);
+    return trap_in_specks(gaps_, reach_);
   }
 
   bool hides(const trap_object& object) const {
@@ -311,14 +325,23 @@ class SpeckTraps {
                          (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour));
     run_.painter.select(in_specks || !is_above(run_.objects.number_of(other)) ? stencil_ : other);
     Pixels& beside = trapped && is_solid_black(*colour, run_) ? near_ : grown_;
+    const Reach reach = reach_under_specks(other);
     return std::ranges::all_of(other.pieces, [&](const dl_member& piece) {
       pixel_box box;
       if (!intersect(piece.bounds, near, box)) return true;
       bool shows;
       if (!find_shown(*piece.object, box, shows)) return false;
       if (!shows || !trapped) return true;
-      return in_specks ? trap_in_specks(shown_) : trap_beside_specks(beside);
+      return in_specks ? trap_in_specks(shown_, reach) : trap_beside_specks(beside);
     });
+  }
+
+  // On all but black, drawn artwork grows as on a drawn panel. What else is as fine as the specks
+  // has traps of its own with them.
+  Reach reach_under_specks(const trap_object& other) const {
+    if (is_solid_black(colour_, run_)) return reach_;
+    if (!is_above(run_.objects.number_of(other))) return growth_;
+    return is_made_of_pixels(other.first()) ? kPixel : reach_of(other, false, run_.settings.record);
   }
 
   // False where they need none: each must have more than the other of some ink. Nor does anything
@@ -372,8 +395,8 @@ class SpeckTraps {
            });
   }
 
-  bool trap_in_specks(Pixels& beside) {
-    if (!trap_.clear(beside.box()) || !add_what_is_near(beside, reach_, trap_)) return false;
+  bool trap_in_specks(Pixels& beside, const Reach& reach) {
+    if (!trap_.clear(beside.box()) || !add_what_is_near(beside, reach, trap_)) return false;
     keep(trap_, specks_);
     return paint(trap_);
   }
@@ -723,12 +746,8 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   const trap_colour* colour = run.objects.colour(object.colour);
   const trap_param_record& record = run.settings.record;
   const bool black = colour && is_solid_black(*colour, run);
-  float width = black ? record.black_width : record.trap_width;
-  if (object.first().trap_role == TrapRole::stroke) {
-    width = std::min(width, object.first().trap_size * record.trap_width_ratio_limit);
-  }
-  if (width <= 0) return true;
-  const Reach reach(width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72);
+  if ((black ? record.black_width : record.trap_width) <= 0) return true;
+  const Reach reach = reach_of(object, black, record);
   Specks specks;
   if (!find_specks(object, black, reach, specks)) return false;
   // A few outlines cost little, and images are trapped with them, too. But many drivers send a

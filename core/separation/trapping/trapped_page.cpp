@@ -128,13 +128,16 @@ class TrappedBands {
   }
 
   // Where an object gives way the picture below goes on, but nothing that overprints that: its
-  // shadow or a panel would eat lettering. Varnish that it overprints does.
+  // shadow or a panel would eat lettering, and so would the dots of a tone. Varnish that it
+  // overprints does.
   bool find_chokes_above(const trap_object& object) {
     constexpr float kHairline = 0.5f;  // nobody sees where it ends
     const dl_object& first = object.first();
     const trap_colour* colour = objects_.colour(object.colour);
-    if (!object.is_veil && (!colour || !colour->overprints)) return true;
-    if (first.trap_role == TrapRole::stroke && first.trap_size <= kHairline) return true;
+    if (!object.is_veil && !object.is_fine && (!colour || !colour->overprints)) return true;
+    if (!object.is_fine && first.trap_role == TrapRole::stroke && first.trap_size <= kHairline) {
+      return true;
+    }
     std::span<const uint32_t> near;
     if (!objects_.tree().find(object.box, near)) return false;
     const InkSet own = inks_touched(first, inks_);
@@ -146,6 +149,7 @@ class TrappedBands {
       const trap_object& other = *objects_.object(number);
       const trap_colour* upper = objects_.colour(other.colour);
       if (!other.chokes || !upper || upper->overprints) continue;
+      if (object.is_fine && other.is_fine) continue;  // its marks have all of its pixels
       const auto inks_that_it = [&](bool keeps) {
         return inks_that(inks_.size(), [&](size_t i) {
           return has_ink(own, i) && keeps_ink_below(other.first(), inks_[i]) == keeps;
