@@ -183,7 +183,7 @@ class VeBorderWalk {
     Number spreader = 0, receiver = 0;
     bool spreads = false;
     bool centre_line = false, from_image = false, into_rich_black = false;
-    bool into_white = false;
+    bool reaches_behind = false;  // the receiver, where that is thin
     double line_width = 0;
     TrapColour colour = 0;  // of the spreader
   };
@@ -246,13 +246,15 @@ class VeBorderWalk {
     if (known.spreader != spreader || known.receiver != receiver) {
       VePrim &a = prim_of(spreader), &b = prim_of(receiver);
       const VeSpreadInfo info = VePrimsShouldSpreadAgainst(a, b, viewport_);
+      // Paper is no gap between two colours.
+      const bool into_white = !vePrimIsIndeterminate(b) && RipColour::of(b).is_white();
       known = {spreader,
                receiver,
                bool(info),
                info.centre_line,
                info.from_image_side,
                info.reason == SpreadReason::into_rich_black,
-               !vePrimIsIndeterminate(b) && RipColour::of(b).is_white()};
+               !into_white && (info || info.reason == SpreadReason::colours_need_no_trap)};
       if (info) known.line_width = veSpreadLineWidth(info);
       known.colour = info.spreader_colour.handle();
     }
@@ -337,7 +339,7 @@ class VeBorderWalk {
   // What lies behind the receiver within reach of the spreader, which shows in `beside`.
   void look_behind(Number spreader, Sight beside, Number receiver, uint32_t step, GPS_point p,
                    GPS_point ahead) {
-    if (relation(spreader, receiver).into_white) return;  // paper is no gap between two colours
+    if (!relation(spreader, receiver).reaches_behind) return;
     const double stride = std::max(step_size(), reach_ / 8);
     Sight last = 0;
     for (double depth = stride; depth < reach_ + 1; depth += stride) {
