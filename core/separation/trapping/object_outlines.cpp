@@ -666,8 +666,20 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
   };
   const pixel_box& box = fill.state->clip->box;
   PixelPolygons all;
-  if (fill.edges->right_clipped) return true;
   if (!edge_list_for_trap_walk(*fill.edges, box, all)) return false;
+  const auto count = size_t(std::ranges::count_if(all, &polygon_point::starts));
+  if (count < 2 || count > kMostPolygons) return true;
+  // Those that the box has cut are closed round its right side, and only right together.
+  const auto is_beyond = [&](const polygon_point& point) { return point.x > box.x2; };
+  if (std::ranges::any_of(all, is_beyond)) {
+    all.clear();
+    pixel_box bounds;
+    const auto paint = [&](RenderContext& context) {
+      return paint_edges(context, *fill.edges, fill.rule);
+    };
+    if (!edge_list_bounds(*fill.edges, box, bounds)) return true;
+    if (!trace_pixels(bounds, false, paint, all)) return false;
+  }
   std::vector<Shape> found;
   size_t polygons = 0;
   const bool is_few = for_polygons(std::span(all), [&](std::span<const polygon_point> polygon) {
