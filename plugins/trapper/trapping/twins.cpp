@@ -55,8 +55,13 @@ Role role_of(VePrim& prim, const VeSpreadInfo& info) {
 Vec<Neighbour> neighbours_of(const PathRef& edge, double reach, const VeSpreadInfo& info,
                              VeVp& viewport) {
   Vec<Neighbour> neighbours;
-  for (VePrim* prim : veGrid(viewport).near(edge, reach))
-    neighbours.push_back({prim, role_of(*prim, info)});
+  for (VePrim* prim : veGrid(viewport).near(edge, reach)) {
+    // A picture below the spreader may be the one that spreads, though another lies above both.
+    const bool is_other_picture =
+        vePrimIsIndeterminate(info.receiver) &&
+        veIsAbove(info.spreader, *prim, viewport) != info.spreader_is_above;
+    neighbours.push_back({prim, is_other_picture ? Role::none : role_of(*prim, info)});
+  }
   return neighbours;
 }
 
