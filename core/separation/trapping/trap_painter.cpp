@@ -154,7 +154,7 @@ bool TrapPainter::cliprestore() {
 
 bool TrapPainter::add_shapes_to(trap_clip& clip) {
   return std::ranges::all_of(clips_, [&](const Clip& each) {
-    return !each.shape || clip.add(store_, *each.shape, each.rule, false);
+    return !each.shape || clip.add(store_, *each.shape, each.rule, each.outside);
   });
 }
 
@@ -185,7 +185,7 @@ bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
   return true;
 }
 
-bool TrapPainter::colour_of_traps(dl_object& trap) {
+bool TrapPainter::colour_of_traps(dl_object& trap, InkSet left_alone) {
   const dl_object& below = selected_->first();
   const std::vector<std::string_view> shown =
       inks_to_show(area_.zone->settings.highlight, debug_mark_);
@@ -194,11 +194,12 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
     tints[i] = static_cast<float>(std::ranges::count(shown, inks_[i].name));
   }
   int32_t overprint = shown.empty() ? overprint_ : SpreadColor::kReplaces;
-  if (shown.empty() && selected_->underbase) {
+  left_alone |= selected_->underbase;
+  if (shown.empty() && left_alone) {
     const float others = overprint == SpreadColor::kReplaces ? 0 : SpreadColor::kAbsent;
     for (size_t i = 0; i < inks_.size(); ++i) {
       if (tints[i] < 0) tints[i] = others;
-      if (has_ink(selected_->underbase, i)) tints[i] = SpreadColor::kAbsent;
+      if (has_ink(left_alone, i)) tints[i] = SpreadColor::kAbsent;
     }
     overprint = std::max<int32_t>(overprint, SpreadColor::kLeavesAbsent);
   }
@@ -252,6 +253,54 @@ bool TrapPainter::leave_out_paper(dl_fill& trap) {
   return store_.keep(rest);
 }
 
+// The trap may have inks of the ground that a blend or shadow on it has replaced, so that they show
+// nowhere near. Those of its other neighbours lie above that.
+bool TrapPainter::find_veils_below(const pixel_box& box, InkSet& replaced, edge_list*& veils) {
+  replaced = 0;
+  veils = nullptr;
+  std::vector<const dl_object*> found;
+  for (const trap_object* veil : veils_) {
+    pixel_box both;
+    if (veil >= selected_ || !intersect(veil->box, box, both)) continue;
+    const dl_object& sample = sample_of(veil->first());
+    InkSet inks = inks_that(inks_.size(), [&](size_t i) {
+      return tints_[i] > 0 && !keeps_ink_below(sample, inks_[i]);
+    });
+    std::span<const uint32_t> near;
+    if (inks && !objects_.tree().find(box, near)) return false;
+    for (auto at = near.end(); inks && at != near.begin();) {
+      trap_object& other = *objects_.object(*--at);
+      if (&other <= veil) break;
+      if (other.colour != selected_->colour || other.is_varied())
+        inks &= ~other.inks_present(inks_);
+    }
+    if (inks == 0) continue;
+    replaced |= inks;
+    found.push_back(&veil->first());
+  }
+  return found.empty() || (edges_of_objects(found, box, veils) && store_.keep(veils));
+}
+
+bool TrapPainter::add_beside_veils(dl_fill trap) {
+  pixel_box box;
+  InkSet replaced = 0;
+  edge_list* veils = nullptr;
+  if (!veils_.empty() && trap.edges && edge_list_bounds(*trap.edges, clip_box(), box) &&
+      !find_veils_below(box, replaced, veils)) {
+    return false;
+  }
+  const auto add = [&](InkSet left_alone) {
+    return colour_of_traps(trap, left_alone) && add_mark(trap, area_.box, selected_->traps);
+  };
+  if (!veils) return add(0);
+  if (!clips_.push({clip_box(), veils, kFillNonzero, true})) return false;
+  bool done = add(0);
+  clips_.end()[-1].outside = false;
+  done = done && add(replaced);
+  clips_.truncate(clips_.size() - 1);
+  return done;
+}
+
 bool TrapPainter::stroke(double width) {
   if (!selected_ || tints_.size() != inks_.size() || !std::isfinite(width) || width < 0)
     return false;
@@ -262,7 +311,7 @@ bool TrapPainter::stroke(double width) {
   trap.rule = kFillNonzero;
   return outline_of_stroke(width, outline) && edges_of(outline, trap.edges) &&
          (overprint_ != SpreadColor::kAddsToPicture || leave_out_paper(trap)) &&
-         colour_of_traps(trap) && add_mark(trap, area_.box, selected_->traps);
+         add_beside_veils(trap);
 }
 
 bool TrapPainter::paint_selected() {

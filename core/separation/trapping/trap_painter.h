@@ -31,6 +31,8 @@ class TrapPainter {
   TrapPainter(TrapStore& store, ZoneAreas& areas, const zone_area& area, TrapObjects& objects,
               trap_scale scale);
 
+  // Takes no part itself, but changes the ground of what lies on it.
+  [[nodiscard]] bool add_veil(const trap_object& veil) { return veils_.push(&veil); }
   void select(trap_object& object) { selected_ = &object; }
   [[nodiscard]] bool set_colour(const SpreadColor& colour);
   void set_colour(std::span<const float> tints, int32_t overprint);
@@ -60,6 +62,7 @@ class TrapPainter {
     pixel_box box;           // of this one and all before it
     const edge_list* shape;  // null where the box says it all
     FillFlags rule;
+    bool outside = false;
   };
 
   bool to_page(ps_point& point) const;
@@ -67,9 +70,11 @@ class TrapPainter {
   FillFlags like_selected(FillRule rule) const;
   bool edges_of(const path_record& path, edge_list*& edges);
   bool outline_of_stroke(double width, path_record& outline);
-  bool colour_of_traps(dl_object& trap);
+  bool colour_of_traps(dl_object& trap, InkSet left_alone = 0);
   bool add_shapes_to(trap_clip& clip);
   bool leave_out_paper(dl_fill& trap);
+  bool find_veils_below(const pixel_box& box, InkSet& replaced, edge_list*& veils);
+  bool add_beside_veils(dl_fill trap);
   bool add_trap(dl_object& mark, trap_clip clip);
   bool add_mark(dl_fill mark, const pixel_box& within, trap_marks& marks);
 
@@ -79,6 +84,7 @@ class TrapPainter {
   TrapObjects& objects_;
   const std::vector<trap_ink>& inks_;
   const trap_scale scale_;
+  GrowingArray<const trap_object*, 8> veils_;
 
   trap_object* selected_ = nullptr;
   std::vector<float> tints_;  // none before the first colour

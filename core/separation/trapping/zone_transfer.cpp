@@ -61,6 +61,7 @@ class Transfer {
       bool veil;
       if (!is_veil(object, veil)) return false;
       object.is_veil = object.is_veil || veil;
+      if (veil && !run_.painter.add_veil(object)) return false;
       if (veil) veils_.push_back(number);
       if (veil || (colour && colour->overprints)) add_cover(object);
       return trapping_goes_on();
