@@ -307,6 +307,13 @@ TEST_F(Graph, StrokeOutlinesOfDotsShortLinesAndLongMiters) {
   GPSsetlinecap(1);
   GPSsetlinejoin(1);
   EXPECT_TRUE(covers(dot, {1, 1}));
+  // So is a small ring, whichever way it turns and wherever it begins.
+  for (const double way : {1, -1}) {
+    const Figure ring =
+        polygon({{-.5, -way / 2}, {0, -way / 2}, {.5, -way / 2}, {.5, way / 2}, {-.5, way / 2}});
+    for (const GPS_point p : {GPS_point(), GPS_point{2, 0}, GPS_point{0, -2}})
+      EXPECT_TRUE(covers(ring, p)) << way << " " << p.x << " " << p.y;
+  }
   for (int i = 0; i < 40; i++) {
     const Figure figure = lattice_figure(i % 2 * 0.1);
     gstate().path = figure.path();

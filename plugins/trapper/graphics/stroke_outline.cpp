@@ -24,8 +24,9 @@ class Outliner {
       if (state_.line_cap == LineCap::round) add_disc(start);
       return;
     }
-    const bool is_dot = closed && is_within_pen(lines);
-    if (is_dot && turn_between(lines[0], lines[1]) > 0) turn_back(lines);
+    const double turn_of_dot = closed ? turn_within_pen(lines) : 0;
+    const bool is_dot = turn_of_dot != 0;
+    if (turn_of_dot > 0) turn_back(lines);
     outline_.moveto(GPS_transform(pen_, lines[0].from + lines[0].left()));
     add_left_side(lines, closed);
     if (!is_dot) {
@@ -44,15 +45,17 @@ class Outliner {
     for (StrokeLine& line : lines) line = {line.to, line.from, -line.direction, line.length};
   }
 
-  // A convex ring so small that the pen fills it. The outline of its inner side would only wind
-  // about in there.
-  static bool is_within_pen(std::span<const StrokeLine> lines) {
-    double around = 0, turn = 0;
+  // Which way a convex ring turns that is so small that the pen fills it, or 0. The outline of its
+  // inner side would only wind about in there.
+  static double turn_within_pen(std::span<const StrokeLine> lines) {
+    double around = 0, turn = 0, all_turns = 0;
     for (size_t i = 0; i < lines.size(); i++) {
+      const double here = turn_between(lines[i], lines[(i + 1) % lines.size()]);
       around += lines[i].length;
-      turn += std::abs(turn_between(lines[i], lines[(i + 1) % lines.size()]));
+      turn += here;
+      all_turns += std::abs(here);
     }
-    return lines.size() > 2 && around < 2 * kPi && turn < 2 * kPi + 1e-6;
+    return lines.size() > 2 && around < 2 * kPi && all_turns < 2 * kPi + 1e-6 ? turn : 0;
   }
 
   void line_to(GPS_point p) { outline_.lineto(GPS_transform(pen_, p)); }
