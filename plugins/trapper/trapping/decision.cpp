@@ -185,7 +185,6 @@ float veDensityOnGround(VePrim& lower, VePrim& upper, RipColour upper_colour, Ve
   const VePrim* ground = veGrid(viewport).ground_of(lower, both.centre());
   if (!ground) return density;
   if (vePrimIsIndeterminate(*ground)) {
-    constexpr float kNoPicture = 666;
     const float below = upper_colour.overprints() ? kNoPicture : veDensityBelow(upper);
     return below < kNoPicture ? density + below : density;
   }

@@ -245,14 +245,49 @@ VeWidths widths_of(VePrim& image, VeVp& viewport) {
   return widths;
 }
 
+// The panel and the strips or halves in which it goes on: its outline would have steps if each were
+// trapped in its own way. `density_below` has a value then, so none comes twice.
+Vec<VePrim*> pieces_of_panel(VePrim& panel) {
+  panel.density_below = 0;
+  Vec<VePrim*> pieces = {&panel};
+  const auto may_be_piece = [](const VePrim& prim) {
+    return !vePrimIsIndeterminate(prim) && !vePrimText(prim) && !prim.has_object_width();
+  };
+  const auto is_same = [](double a, double b) { return std::abs(a - b) < 1.5 * rip_pixel(); };
+  const RipColour colour = RipColour::of(panel);
+  for (size_t i = 0; i < pieces.size() && may_be_piece(panel); i++) {
+    const GPS_box box = veClipCPrim(*pieces[i]);
+    for (RipObjectsNear near(box); VePrim* prim = near.next();) {
+      if (prim->density_below || !may_be_piece(*prim)) continue;
+      const GPS_box other = veClipCPrim(*prim);
+      const bool goes_on = (is_same(box.x0, other.x0) && is_same(box.x1, other.x1)) ||
+                           (is_same(box.y0, other.y0) && is_same(box.y1, other.y1));
+      if (!goes_on || !RipColour::of(*prim).has_same_tints(colour)) continue;
+      prim->density_below = 0;
+      pieces.push_back(prim);
+    }
+  }
+  return pieces;
+}
+
 }  // namespace
 
 float veDensityBelow(VePrim& prim) {
   if (!callbacks().trapcb_density_below) return 0;
-  if (!prim.density_below) {
-    prim.density_below = ask_rip<float>(callbacks().trapcb_density_below, prim.object);
+  if (prim.density_below) return *prim.density_below;
+  const Vec<VePrim*> pieces = pieces_of_panel(prim);
+  double sum = 0, area = 0;
+  float density = 0;
+  for (VePrim* piece : pieces) {
+    density = ask_rip<float>(callbacks().trapcb_density_below, piece->object);
+    if (density >= kNoPicture) continue;
+    const GPS_box box = veClipCPrim(*piece);
+    sum += density * box.width() * box.height();
+    area += box.width() * box.height();
   }
-  return *prim.density_below;
+  if (area > 0) density = float(sum / area);
+  for (VePrim* piece : pieces) piece->density_below = density;
+  return density;
 }
 
 bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {

@@ -10,8 +10,10 @@ namespace rip::plugin::trapper {
 // it has.
 bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport);
 
-// Of the images that it lies on. They count together, for one often comes in strips.
+// Of the images that it lies on. They count together, for one often comes in strips, and so do the
+// strips of a panel.
 float veDensityBelow(VePrim& prim);
+constexpr float kNoPicture = 666;  // where it lies on none
 
 // For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the
 // same whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
