@@ -1,6 +1,7 @@
 foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread choke center normal
              recombined knockouts shadows_on_grounds pictures_on_pictures underbases underbases_of_one_shape artwork_on_white separate_layers varnish_by_panels colours_on_overprints picture_below_panel same_look frames_of_joined_boxes heat_map any_artwork title_on_turned_photograph shadow_on_panel spot_boxes language_versions relief_varnish imposed side_by_side signs_beside_roads small_text specks specks_and_rich_black specks_on_artwork artwork_on_tones lettering_on_worn_scans specks_beside_solid_areas
              line_art line_art_beside_silver scribbles scribbles_beside_pictures lines_on_pictures hatching_on_pictures opaque_inks lettering_on_hatching roads_on_pictures touching_cells_on_blends shapes_on_joints photographs_in_pieces halves_of_spreads clips_line_by_line cut_out_photographs slim_pictures_with_highlights guilloches_on_blends random_drawings meeting_colours crowds caps contours closed_letters thickened_shapes contours_keep_their_colour contours_of_any_make turned_panels hard_shadows_on_blends enlarged_pages covered_tips pasted_prices black_panels cased_roads blends_in_letters converted_names hidden_grounds slivers
+             comics
              white_above_labels joints)
   add_test(NAME trapping.plates.${case}
            COMMAND ${CMAKE_CURRENT_LIST_DIR}/plates $<TARGET_FILE:runjob> ${case})

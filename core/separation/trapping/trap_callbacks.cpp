@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <utility>
+#include <vector>
 
 #include "core/dl/display_list.h"
 #include "core/separation/trapping/object_outlines.h"
@@ -201,6 +202,25 @@ bool hides_pictures(const trap_object& object, const pixel_box& box, bool& hides
   return object_fills_box(first, box, hides);
 }
 
+struct PictureBelow {
+  trap_object* object;
+  pixel_box part;  // of its box, near the object above
+};
+
+bool leave_out_hidden(const trap_object& panel, std::vector<PictureBelow>& pictures) {
+  const auto is_within = [&](const PictureBelow& picture) {
+    return unite(panel.box, picture.part) == panel.box;
+  };
+  pixel_box all = kNoPixels;
+  for (const PictureBelow& picture : pictures) {
+    if (is_within(picture)) all = unite(all, picture.part);
+  }
+  bool hides = false;
+  if (all != kNoPixels && !hides_pictures(panel, all, hides)) return false;
+  if (hides) std::erase_if(pictures, is_within);
+  return true;
+}
+
 int32_t trapcb_density_below(void*, TrapObject number, float* density) {
   const trap_object* object = run->objects.object(number);
   std::span<const uint32_t> found;
@@ -209,15 +229,20 @@ int32_t trapcb_density_below(void*, TrapObject number, float* density) {
   pixel_box around = {object->box.x1 - 1, object->box.y1 - 1, object->box.x2 + 1,
                       object->box.y2 + 1};
   intersect(around, run->objects.all()[0].box, around);
+  std::vector<PictureBelow> pictures;
+  for (const uint32_t below : found) {
+    if (below > number) break;
+    trap_object& other = *run->objects.object(below);
+    if (!leave_out_hidden(other, pictures)) return answer(false);
+    pixel_box part;
+    if (below < number && other.primitive && other.is_varied() && !other.is_inert() &&
+        intersect(other.box, around, part)) {
+      pictures.push_back({&other, part});
+    }
+  }
   GroundObjects ground;
-  for (uint32_t below : found) {
-    trap_object& picture = *run->objects.object(below);
-    if (below >= number) break;
-    bool hides;
-    if (!hides_pictures(picture, around, hides)) return answer(false);
-    if (hides) ground.truncate(0);
-    if (!picture.primitive || !picture.is_varied() || picture.is_inert()) continue;
-    if (!run->objects.add_ground(picture, object->box, ground)) return answer(false);
+  for (const PictureBelow& picture : pictures) {
+    if (!run->objects.add_ground(*picture.object, object->box, ground)) return answer(false);
   }
   return answer(
       density_below(object->pieces, object->box, {ground, run->objects.inks(), 0}, 0.5, *density));

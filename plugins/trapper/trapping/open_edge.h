@@ -40,8 +40,8 @@ class VeEdge {
   enum class Sides { left, right, both, each };
   // Hides the parts that have the area on one of these sides, or on each, so far away at the most.
   void hide_under(const VeArea& area, Sides sides, double reach = 0);
-  // Only where it covers what lies between, too.
-  void hide_under_all(const VeArea& area, Sides side, double reach);
+  // Only where it covers all that the other has between.
+  void hide_under_all(const VeArea& area, Sides side, double reach, const VeArea& below);
   // Hides the parts beside which the area has ended that far away.
   void hide_without(const VeArea& area, Sides side, double reach);
   // Hides the parts unless the area covers all, or nothing, within `reach` on the left or right.

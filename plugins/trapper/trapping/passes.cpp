@@ -99,14 +99,34 @@ PathRef end_of_images(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewpo
   return end.rest();
 }
 
+// Those that run along the near edge. Where a line crosses the end of an image, it would get a
+// blob.
+PathRef ends_along(const VeOutline& near_edge, const PathRef& ends, double line_width) {
+  constexpr double kLong = 3, kNearlyAll = 0.9;
+  VeArea near;
+  near.assign({&near_edge, 1});
+  PathRef along = GPS_new_path();
+  veForEachChain(ends, [&](const PathRef& end) {
+    VeEdge edge(end);
+    edge.hide_under(near, VeEdge::Sides::both);
+    const double size = veLength(end);
+    if (size >= kLong * line_width && edge.hidden_length() >= kNearlyAll * size) {
+      along.make_private().append(*end);
+    }
+  });
+  return along;
+}
+
 // An image that ends under the object has too little there to show in a choke, and one beside it
 // has nothing. The object spreads over it by what is missing.
 void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                        VeVp& viewport) {
   const GPS_box box = clip_box(edge, line_width);
-  const PathRef end = end_of_images(info, box, viewport);
-  if (end->empty()) return;
+  const PathRef ends = end_of_images(info, box, viewport);
+  if (ends->empty()) return;
   const VeOutline near_edge = {ve_stroke_outline(edge, line_width)};
+  const PathRef end = ends_along(near_edge, ends, line_width);
+  if (end->empty()) return;
   const GPS_saved_state saved;
   if (veClipToPath(near_edge, box) && clip_to_receiver(info.spreader, box)) {
     veStrokeClippedSpreadPath(end, *info.colour, line_width);

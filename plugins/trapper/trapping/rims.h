@@ -38,7 +38,7 @@ inline double veCrack() {
 inline double veSpeck() {
   return 2 * rip_pixel();
 }
-constexpr double kWideTrap = 2.4;  // 0.2 mm
+constexpr double kWideTrap = 2;  // 0.48 pt
 
 // Whether their colours are as near as two steps of a blend, whose copies cover each other.
 bool veAreNextTo(const VePrim& one, const VePrim& other);

@@ -131,7 +131,8 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
     const VeArea& area = veGrid(viewport).area_of(*prim);
     // The lower primitive is on the right.
     if (!is_above && veClipCPrim(*prim).meets(near) && veHasRim(*prim, upper, viewport)) {
-      open.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel());
+      open.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel(),
+                          veGrid(viewport).area_of(lower));
       continue;
     }
     open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
