@@ -669,7 +669,7 @@ bool is_drawing(const dl_object& object) {
 struct Specks {
   int64_t runs = 0;  // of pixels; none in a letter
   bool coarse = false;
-  bool crowded = false;
+  bool thin = false;                                  // whole traps would fill it
   double width = std::numeric_limits<double>::max();  // that of lines or of the gaps between them
 };
 
@@ -710,19 +710,21 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   specks.coarse = narrower >= double(runs) * kFine * reach.columns() &&
                   narrower >= double(down.count()) * kFine * reach.rows();
   specks.runs = specks.coarse ? runs : std::max(runs, down.count());
-  specks.width = narrower / double(std::max<int64_t>({runs, down.count(), 1}));
+  specks.width = narrower / std::max(std::hypot(runs, down.count()), 1.0);  // of slanted ones, too
+  specks.thin = !specks.coarse;
+  if (has_pixels) return true;
   // No letter has as many strokes beside each other, and no lettering leaves so little between
   // them.
   constexpr int64_t kManyStrokes = 4, kFilled = 2;
   const double gaps = pixels_in(object.box) - double(inside);
   const int64_t columns = object.box.x2 - object.box.x1 + 1;
   const auto is_crowd = [&](int64_t strokes, int64_t lines, int32_t trap) {
-    return strokes >= kManyStrokes * lines &&
-           (has_pixels || gaps < double(kFilled * strokes * trap));
+    return strokes >= kManyStrokes * lines && gaps < double(kFilled * strokes * trap);
   };
-  specks.crowded =
-      is_crowd(runs, rows, reach.columns()) || is_crowd(down.count(), columns, reach.rows());
-  if (!has_pixels && (specks.coarse || !specks.crowded)) specks = {};
+  if (specks.coarse ||
+      (!is_crowd(runs, rows, reach.columns()) && !is_crowd(down.count(), columns, reach.rows()))) {
+    specks = {};
+  }
   return true;
 }
 
@@ -763,7 +765,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   } else {
     constexpr int64_t kFewRuns = 10'000;
     run.runs_of_specks += specks.runs;
-    is_fine = specks.runs > 0 && ((specks.crowded && !black) || run.runs_of_specks > kFewRuns);
+    is_fine = specks.runs > 0 && ((specks.thin && !black) || run.runs_of_specks > kFewRuns);
   }
   if (run.black_crowd && !is_fine && is_black_line(object, run) &&
       !lies_alone_on_picture(run, object, reach, is_fine)) {
