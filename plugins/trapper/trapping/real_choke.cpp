@@ -59,41 +59,46 @@ void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
   }
 }
 
-// Whether no place in the primitive is farther from the edge, as in small print. One looks at
-// places in it and along its outline that lie a step apart.
+// Whether no place in the primitive is farther from the edge, as in small print and hatching. One
+// looks at places in it and along its outline that lie a step apart.
 bool is_within_reach(VePrim& prim, const PathRef& edge, double reach, VeVp& viewport) {
-  constexpr double kMostSteps = 64;
   const double step = reach / 6, near = reach - 1.25 * step;
-  const GPS_box box = veClipCPrim(prim);
-  if (std::max(box.width(), box.height()) > kMostSteps * step) return false;
   Vec<VeLine> lines;
   const PathRef flat = GPS_flatten_path(edge, gstate().flatness);
   for (GPS_path_walk walk(*flat); const GPS_pathelement* line = walk.next();) {
     if (line->kind != SegmentKind::moveto && line->from != line->to)
       lines.push_back({line->from, line->to});
   }
-  size_t last = 0;  // the next place is mostly near the same line
+  int64_t looks = 1000 * int64_t(lines.size());  // with more the stroke itself is found sooner
+  size_t last = 0;                               // the next place is mostly near the same line
   const auto is_near = [&](GPS_point p) {
-    for (size_t i = 0; i < lines.size(); i++, last = (last + 1) % lines.size()) {
+    for (size_t i = 0; i < lines.size() && looks > 0; i++, looks--) {
       const GPS_point way = lines[last].to - lines[last].from, off = p - lines[last].from;
       const double along = std::clamp(dot(off, way) / squared(way), 0.0, 1.0);
       if (squared(off - way * along) < near * near) return true;
+      last = (last + 1) % lines.size();
     }
     return false;
   };
   const VeArea& area = veGrid(viewport).area_of(prim);
-  for (const VeLine& line : area.outline().lines) {
+  const std::span outline = area.outline().lines;
+  for (const VeLine& line : outline) {
     const int count = int(std::ceil(length(line.to - line.from) / step));
     for (int i = 0; i < count; i++) {
       if (!is_near(between(line.from, line.to, double(i) / count))) return false;
     }
   }
-  for (double y = box.y0; y < box.y1 + step; y += step) {
-    for (double x = box.x0; x < box.x1 + step; x += step) {
+  for (double y = area.box().y0; y < area.box().y1 && looks > 0; y += step) {
+    GPS_box row;
+    for (const auto& [from, to] : outline) {
+      if ((from.y > y) != (to.y > y)) row.add(between(from, to, (y - from.y) / (to.y - from.y)));
+    }
+    looks -= int64_t(outline.size());
+    for (double x = row.x0; x < row.x1; x += step) {
       if (!is_near({x, y}) && area.contains({x, y})) return false;
     }
   }
-  return true;
+  return looks > 0;
 }
 
 // The part of the trap's stroke that has images below it. To cut more would open a gap. What lies
