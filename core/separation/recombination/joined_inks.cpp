@@ -25,6 +25,7 @@ ObjectInks::ObjectInks(const joined_object& joined)
     : color(joined.color2 ? joined.color2 : joined.object->color),
       own(plates_of_color(*joined.object->color)),
       all(own | plates_of_color(*color)),
+      below(joined.below),
       lent(joined.lent) {}
 
 PlateSet plates_of_color(const dl_color_entry& captured) {
@@ -124,7 +125,9 @@ JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool man
     const PlateSet plates = inks.lent && is_mixed(inks.all) ? inks.all : inks.own;
     const bool of_partner = inks.all & ~plates & colorant.own;
     const bool mixed = of_partner ? plates & colorant.shared : is_mixed(plates);
-    if ((plates & colorant.own) || (mixed && whole && !of_partner)) continue;
+    // What lies below some inks of an object may have parts of others that it knows nothing of.
+    const PlateSet painted = plates & ~inks.below;
+    if ((painted & colorant.own) || (mixed && whole && !of_partner)) continue;
     (mixed ? lists.added_to : lists.dropped).push_back(colorant.index);
   }
   return lists;

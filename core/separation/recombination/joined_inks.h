@@ -23,7 +23,8 @@ void tints_of_color(const dl_color_entry& captured, std::span<float> tints);
 struct ObjectInks {
   dl_color_entry* color;  // with all of them
   PlateSet own, all;
-  bool lent;  // see joined_object
+  PlateSet below;  // see joined_object, as for `lent`
+  bool lent;
 
   explicit ObjectInks(const joined_object& joined);
 };
