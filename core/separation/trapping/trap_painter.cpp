@@ -185,7 +185,7 @@ bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
   return true;
 }
 
-bool TrapPainter::colour_of_traps(dl_object& trap, InkSet left_alone) {
+bool TrapPainter::colour_of_traps(dl_object& trap) {
   const dl_object& below = selected_->first();
   const std::vector<std::string_view> shown =
       inks_to_show(area_.zone->settings.highlight, debug_mark_);
@@ -194,12 +194,11 @@ bool TrapPainter::colour_of_traps(dl_object& trap, InkSet left_alone) {
     tints[i] = static_cast<float>(std::ranges::count(shown, inks_[i].name));
   }
   int32_t overprint = shown.empty() ? overprint_ : SpreadColor::kReplaces;
-  left_alone |= selected_->underbase;
-  if (shown.empty() && left_alone) {
+  if (shown.empty() && selected_->underbase) {
     const float others = overprint == SpreadColor::kReplaces ? 0 : SpreadColor::kAbsent;
     for (size_t i = 0; i < inks_.size(); ++i) {
       if (tints[i] < 0) tints[i] = others;
-      if (has_ink(left_alone, i)) tints[i] = SpreadColor::kAbsent;
+      if (has_ink(selected_->underbase, i)) tints[i] = SpreadColor::kAbsent;
     }
     overprint = std::max<int32_t>(overprint, SpreadColor::kLeavesAbsent);
   }
@@ -289,14 +288,20 @@ bool TrapPainter::add_beside_veils(dl_fill trap) {
       !find_veils_below(box, replaced, veils)) {
     return false;
   }
-  const auto add = [&](InkSet left_alone) {
-    return colour_of_traps(trap, left_alone) && add_mark(trap, area_.box, selected_->traps);
+  const auto add = [&] {
+    return colour_of_traps(trap) && add_mark(trap, area_.box, selected_->traps);
   };
-  if (!veils) return add(0);
+  if (!veils) return add();
   if (!clips_.push({clip_box(), veils, kFillNonzero, true})) return false;
-  bool done = add(0);
+  bool done = add();
   clips_.end()[-1].outside = false;
-  done = done && add(replaced);
+  const std::vector<float> tints = tints_;
+  const trap_colour* own = objects_.colour(selected_->colour);
+  for (size_t i = 0; i < tints_.size(); ++i) {
+    if (has_ink(replaced, i)) tints_[i] = own ? own->tints[i] : SpreadColor::kAbsent;
+  }
+  done = done && add();
+  tints_ = tints;
   clips_.truncate(clips_.size() - 1);
   return done;
 }

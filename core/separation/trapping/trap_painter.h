@@ -70,7 +70,7 @@ class TrapPainter {
   FillFlags like_selected(FillRule rule) const;
   bool edges_of(const path_record& path, edge_list*& edges);
   bool outline_of_stroke(double width, path_record& outline);
-  bool colour_of_traps(dl_object& trap, InkSet left_alone = 0);
+  bool colour_of_traps(dl_object& trap);
   bool add_shapes_to(trap_clip& clip);
   bool leave_out_paper(dl_fill& trap);
   bool find_veils_below(const pixel_box& box, InkSet& replaced, edge_list*& veils);
