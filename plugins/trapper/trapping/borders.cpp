@@ -521,7 +521,8 @@ class VeBorderWalk {
     const double width = trap.line_width / 2 * ve().scale / step_size();
     // A wide one that is not clipped would stick out with a step round the corner.
     const bool is_clipped = !is_beside || !trap.centre_line;
-    const bool has_round_ends = is_clipped && !is_narrow && !trap.from_image;
+    const bool has_round_ends = is_clipped && !is_narrow && !trap.from_image &&
+                                !vePrimIsIndeterminate(prim_of(note.receiver));
     // Where a neighbour begins is known to a step.
     const double longer = is_narrow ? std::max(std::round(width), 1.0) : trap.from_image;
     ends_.clear();

@@ -449,8 +449,10 @@ bool veHasOtherColours(const VeSpreadInfo& info, std::span<VePrim* const> prims)
 VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
   const double reach = widest_reach(info);
   const Vec<Neighbour> neighbours = neighbours_of(edge, reach, info, viewport);
+  // Over a picture the end of a darker shape would be a ball.
   VeTrapCourse course = {with_round_ends(edge, [&](GPS_point end) {
-    return !info.centre_line || ends_in_colour(end, neighbours, info);
+    return info.centre_line ? ends_in_colour(end, neighbours, info)
+                            : !vePrimIsIndeterminate(info.receiver);
   })};
   const auto plays_no_part = [](const Neighbour& each) { return each.role == Role::none; };
   if (std::ranges::all_of(neighbours, plays_no_part)) return course;
