@@ -218,9 +218,10 @@ class TrapFollower {
   void add_trap(const Neighbour& neighbour, VeEdge& edge, const VeArea& area,
                 const VeOutline& shows, Vec<VeTwinTrap>& traps) {
     const bool is_twin = neighbour.role == Role::twin;
-    // What overprints the spreader, too, has no edge with it there.
-    if (!is_twin && veIsAbove(*neighbour.prim, info_.spreader, viewport_) &&
-        RipColour::of(*neighbour.prim).overprints()) {
+    // Where one of them overprints the other, too, the two have no edge.
+    VePrim& spreader = info_.spreader;
+    const bool is_above = veIsAbove(*neighbour.prim, spreader, viewport_);
+    if (!is_twin && RipColour::of(is_above ? *neighbour.prim : spreader).overprints()) {
       edge.hide_under(area, veSpreaderSide(info_));
     }
     const double line_width = line_width_on(neighbour);
