@@ -711,7 +711,7 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
                   narrower >= double(down.count()) * kFine * reach.rows();
   specks.runs = specks.coarse ? runs : std::max(runs, down.count());
   specks.width = narrower / std::max(std::hypot(runs, down.count()), 1.0);  // of slanted ones, too
-  specks.thin = !specks.coarse;
+  specks.thin = specks.width < kFine * std::max(reach.columns(), reach.rows());
   if (has_pixels) return true;
   // No letter has as many strokes beside each other, and no lettering leaves so little between
   // them.
@@ -754,7 +754,9 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   if (!find_specks(object, black, reach, specks)) return false;
   // A few outlines cost little, and images are trapped with them, too. But many drivers send a
   // picture in strips.
-  if (specks.coarse) {
+  if (specks.thin && !black) {
+    is_fine = true;
+  } else if (specks.coarse) {
     constexpr int64_t kFewStairs = 50'000, kMostStairs = 500'000;
     const int64_t stairs = run.stairs + specks.runs;
     is_fine = stairs > kMostStairs;
@@ -765,7 +767,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   } else {
     constexpr int64_t kFewRuns = 10'000;
     run.runs_of_specks += specks.runs;
-    is_fine = specks.runs > 0 && ((specks.thin && !black) || run.runs_of_specks > kFewRuns);
+    is_fine = specks.runs > 0 && run.runs_of_specks > kFewRuns;
   }
   if (run.black_crowd && !is_fine && is_black_line(object, run) &&
       !lies_alone_on_picture(run, object, reach, is_fine)) {
