@@ -353,6 +353,7 @@ class VeBorderWalk {
         if (goes_on_above(spreader, beside, found)) continue;
         const bool is_twin = are_twins(receiver, found);
         if (!is_twin && is_deep) return;
+        if (!is_twin && vePrimIsIndeterminate(prim_of(found))) continue;  // a line beside a line
         note(spreader, found, is_twin ? VeBorder::on_twin : VeBorder::behind, step);
       }
     }

@@ -409,7 +409,9 @@ Vec<VeOutline> veImagesBesideHidden(const VeSpreadInfo& info, const GPS_box& box
     if (is_twin_of(*prim, info.spreader, info.spreader_colour)) {
       images.push_back(veGetClippedPrimPathWithin(*prim, box, viewport));
     } else if (!images.empty() && !vePrimIsIndeterminate(*prim) &&
-               RipColour::of(*prim).hides_all()) {
+               RipColour::of(*prim).hides_all() &&
+               !RipColour::of(*prim).has_same_tints(info.receiver_colour)) {
+      // A copy of the receiver gives way like that.
       const VeOutline above = veGetClippedPrimPathWithin(*prim, box, viewport);
       for (VeOutline& image : images) image = veSubtractOutline(image, above);
     }
