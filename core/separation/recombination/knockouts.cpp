@@ -88,30 +88,30 @@ bool are_alike(const pixel_box& a, const pixel_box& b) {
   return unite(with_rim(a), b) == with_rim(a) && unite(with_rim(b), a) == with_rim(b);
 }
 
-// Whether nothing of the box lies before or behind the ends of an axial shading that stops there.
-bool reaches_across(const shading_axis& axis, const ps_matrix& ctm, const pixel_box& box) {
+// Whether none of the pixels lies before or behind the ends of an axial shading that stops there.
+bool reaches_across(const shading_axis& axis, const ps_matrix& ctm, const AreaRuns& area) {
   const ps_point way = axis.ends[1] - axis.ends[0];
   const double rim = kRim / length(transform_vector(way, ctm));
   ps_matrix to_user;
   if (!matrix_inverse(ctm, to_user)) return false;
-  return std::ranges::all_of(std::array{box.x1, box.x2}, [&](int32_t x) {
-    return std::ranges::all_of(std::array{box.y1, box.y2}, [&](int32_t y) {
-      const ps_point corner = transform_point({double(x), double(y)}, to_user);
-      const double along = dot(corner - axis.ends[0], way) / dot(way, way);
+  return std::ranges::all_of(area, [&](const RowRun& run) {
+    return std::ranges::all_of(std::array{run.x1, run.x2}, [&](int32_t x) {
+      const ps_point end = transform_point({double(x), double(run.y)}, to_user);
+      const double along = dot(end - axis.ends[0], way) / dot(way, way);
       return (axis.extend[0] || along >= -rim) && (axis.extend[1] || along <= 1 + rim);
     });
   });
 }
 
-// Of most shadings nobody knows yet which pixels of their clip they have.
-bool fills_its_clip(const joined_object& joined) {
+// Of most shadings nobody knows yet which pixels of their clip, the `area`, they have.
+bool fills_its_clip(const joined_object& joined, const AreaRuns& area) {
   if (joined.object->kind != DlKind::group) return true;
   const auto& group = static_cast<const dl_group&>(*joined.object);
   return group.members.for_members([&](const dl_object& member) {
     if (member.kind != DlKind::shfill) return false;
     const auto& record = static_cast<const shfill_record&>(member);
     const shading_axis& axis = record.axis;
-    if (record.type == 2) return reaches_across(axis, group.info->ctm, joined.bounds);
+    if (record.type == 2) return reaches_across(axis, group.info->ctm, area);
     const ps_point way = axis.ends[1] - axis.ends[0];
     return record.type == 3 && axis.extend[0] && axis.extend[1] &&
            std::hypot(way.x, way.y) <= std::abs(axis.radii[1] - axis.radii[0]);
@@ -141,7 +141,8 @@ PlateSet white_plates(const dl_object& object) {
 class Knockouts {
  public:
   Knockouts(JoinedObjects& objects, const JoinedInks& inks, bool managed)
-      : objects_(objects.all()),
+      : joined_(objects),
+        objects_(objects.all()),
         inks_(inks),
         apart_(objects.plates_apart()),
         keeps_black_(managed && !current_gstate->colour.settings->intercepts.black),
@@ -173,9 +174,11 @@ class Knockouts {
   bool have_common_pixels(uint32_t lower, uint32_t upper, bool& common);
   bool find_white(uint32_t at, PlateSet shown, PlateSet& white);
   bool take(dl_object& object, PlateSet white) const;
-  bool find_rim(const joined_object& below, std::vector<uint32_t> takers, bool& rim) const;
+  bool take_tints_below(uint32_t at);
+  bool find_rim(const joined_object& below, const std::vector<uint32_t>& takers, bool& rim) const;
   bool drop_rims();
 
+  JoinedObjects& joined_;
   const std::span<joined_object> objects_;
   const JoinedInks& inks_;
   const PlateSet apart_;
@@ -372,19 +375,55 @@ bool Knockouts::take(dl_object& object, PlateSet white) const {
 }
 
 // Whether the objects leave no more than a rim of the one below them.
-bool Knockouts::find_rim(const joined_object& below, std::vector<uint32_t> takers,
+bool Knockouts::find_rim(const joined_object& below, const std::vector<uint32_t>& takers,
                          bool& rim) const {
-  std::erase_if(takers, [&](uint32_t at) { return !fills_its_clip(objects_[at]); });
   pixel_box bounds = kNoPixels;
   for (uint32_t at : takers) bounds = unite(bounds, objects_[at].bounds);
   rim = !takers.empty() && unite(with_rim(bounds), below.bounds) == with_rim(bounds);
   if (!rim) return true;
   AreaRuns white, taken;
   for (uint32_t at : takers) {
-    if (!find_runs(objects_[at], taken)) return false;
+    AreaRuns area;
+    if (!find_runs(objects_[at], area)) return false;
+    if (fills_its_clip(objects_[at], area)) taken.insert(taken.end(), area.begin(), area.end());
   }
   if (!find_runs(below, white)) return false;
   rim = contain(grown(taken, kRim), white);
+  return true;
+}
+
+// On a plate where a gradient has but one tint it may be a fill, which lies right below it. That
+// has no edge of its own.
+bool Knockouts::take_tints_below(uint32_t at) {
+  joined_object &above = objects_[at], &below = objects_[at - 1];
+  const PlateSet tinted = own_[at - 1] & ~white_[at - 1];
+  if (above.object->kind != DlKind::group || !dl_object_is_captured(*above.object) ||
+      !is_plain_fill(*below.object) || !are_alike(above.bounds, below.bounds) ||
+      (tinted & (own_[at] | apart_ | ~inks_.process_plates()))) {
+    return true;
+  }
+  bool hidden = false, rim = false;
+  if (!is_hidden(at - 1, at, hidden) || !find_rim(below, {at}, rim)) return false;
+  if (!hidden || !rim) return true;
+  for (PlateSet left = tinted; left; left &= left - 1) {
+    const int plate = std::countr_zero(left);
+    const int32_t colorant = kFirstPlateColorant + plate;
+    dl_color_cursor tint = dl_color_open(below.object->color), ink;
+    uint16_t level = 0;
+    dl_color_colorant_value(tint, colorant, level);
+    if (!joined_.take_screen(*above.object, below.object->state->screen, plate) ||
+        !dl_color_make(1, &colorant, &level, ink, 0)) {
+      return false;
+    }
+    const bool done = dl_color_merge_override(above.object->color, ink.entry) &&
+                      recombine_add_to_shading(static_cast<dl_group&>(*above.object), colorant,
+                                               level, ink.entry) &&
+                      dl_color_slot_remove_colorant(below.object->color, colorant);
+    dl_color_release(ink);
+    if (!done) return false;
+  }
+  own_[at - 1] &= ~tinted;
+  own_[at] |= tinted;
   return true;
 }
 
@@ -418,6 +457,7 @@ bool Knockouts::run() {
       taken_.push_back(0);
       const bool may_go = object.kind != DlKind::image || end - first == 1;
       white_.push_back(may_go ? white_plates(object) : 0);
+      if (at > 0 && end - first == 1 && !take_tints_below(at)) return false;
       shown |= own_[at] & ~white_[at];
       note(at, white_[at]);
     }
