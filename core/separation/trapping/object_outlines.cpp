@@ -677,7 +677,8 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
     const auto paint = [&](RenderContext& context) {
       return paint_edges(context, *fill.edges, fill.rule);
     };
-    if (!edge_list_bounds(*fill.edges, box, bounds)) return true;
+    constexpr double kLineOfText = 1 << 24;  // those all over the page take long
+    if (!edge_list_bounds(*fill.edges, box, bounds) || pixels_in(bounds) > kLineOfText) return true;
     if (!trace_pixels(bounds, false, paint, all)) return false;
   }
   std::vector<Shape> found;
