@@ -252,18 +252,21 @@ bool TrapPainter::leave_out_paper(dl_fill& trap) {
   return store_.keep(rest);
 }
 
-// The trap may have inks of the ground that a blend or shadow on it has replaced, so that they show
-// nowhere near. Those of its other neighbours lie above that.
+// The trap may have inks of the ground that a blend or shadow on it has replaced by less, so that
+// they show nowhere near. Those of its other neighbours lie above that.
 bool TrapPainter::find_veils_below(const pixel_box& box, InkSet& replaced, edge_list*& veils) {
   replaced = 0;
   veils = nullptr;
+  constexpr float kSame = 0.01f;
   std::vector<const dl_object*> found;
-  for (const trap_object* veil : veils_) {
+  for (trap_object* veil : veils_) {
     pixel_box both;
     if (veil >= selected_ || !intersect(veil->box, box, both)) continue;
+    if (!objects_.find_common_colour(*veil)) return false;
+    const std::span common = objects_.colour(veil->common_colour)->tints;
     const dl_object& sample = sample_of(veil->first());
     InkSet inks = inks_that(inks_.size(), [&](size_t i) {
-      return tints_[i] > 0 && !keeps_ink_below(sample, inks_[i]);
+      return tints_[i] > std::max(common[i], 0.0f) + kSame && !keeps_ink_below(sample, inks_[i]);
     });
     std::span<const uint32_t> near;
     if (inks && !objects_.tree().find(box, near)) return false;

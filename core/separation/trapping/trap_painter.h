@@ -32,7 +32,7 @@ class TrapPainter {
               trap_scale scale);
 
   // Takes no part itself, but changes the ground of what lies on it.
-  [[nodiscard]] bool add_veil(const trap_object& veil) { return veils_.push(&veil); }
+  [[nodiscard]] bool add_veil(trap_object& veil) { return veils_.push(&veil); }
   void select(trap_object& object) { selected_ = &object; }
   [[nodiscard]] bool set_colour(const SpreadColor& colour);
   void set_colour(std::span<const float> tints, int32_t overprint);
@@ -84,7 +84,7 @@ class TrapPainter {
   TrapObjects& objects_;
   const std::vector<trap_ink>& inks_;
   const trap_scale scale_;
-  GrowingArray<const trap_object*, 8> veils_;
+  GrowingArray<trap_object*, 8> veils_;
 
   trap_object* selected_ = nullptr;
   std::vector<float> tints_;  // none before the first colour
