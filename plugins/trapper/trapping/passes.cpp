@@ -99,18 +99,23 @@ PathRef end_of_images(const VeSpreadInfo& info, const GPS_box& box, VeVp& viewpo
   return end.rest();
 }
 
-// Those that run along the near edge. Where a line crosses the end of an image, it would get a
-// blob.
-PathRef ends_along(const VeOutline& near_edge, const PathRef& ends, double line_width) {
-  constexpr double kLong = 3, kNearlyAll = 0.9;
-  VeArea near;
-  near.assign({&near_edge, 1});
+// Those that run along the edge, though others may lie across both. Where a line crosses the end of
+// an image, it would get a blob; there a wider stroke has more of that end.
+PathRef ends_along(const PathRef& edge, const PathRef& ends, const VeOutline& near_edge,
+                   double line_width) {
+  constexpr double kLong = 3, kWider = 1.5, kSame = 1.25;
+  const VeOutline around = {ve_stroke_outline(edge, kWider * line_width)};
+  const auto length_in = [](const VeOutline& stroke, const PathRef& end) {
+    VeArea area;
+    area.assign({&stroke, 1});
+    VeEdge parts(end);
+    parts.hide_under(area, VeEdge::Sides::both);
+    return parts.hidden_length();
+  };
   PathRef along = GPS_new_path();
   veForEachChain(ends, [&](const PathRef& end) {
-    VeEdge edge(end);
-    edge.hide_under(near, VeEdge::Sides::both);
-    const double size = veLength(end);
-    if (size >= kLong * line_width && edge.hidden_length() >= kNearlyAll * size) {
+    const double size = length_in(near_edge, end);
+    if (size >= kLong * line_width && length_in(around, end) <= kSame * size) {
       along.make_private().append(*end);
     }
   });
@@ -125,7 +130,7 @@ void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double lin
   const PathRef ends = end_of_images(info, box, viewport);
   if (ends->empty()) return;
   const VeOutline near_edge = {ve_stroke_outline(edge, line_width)};
-  const PathRef end = ends_along(near_edge, ends, line_width);
+  const PathRef end = ends_along(edge, ends, near_edge, line_width);
   if (end->empty()) return;
   const GPS_saved_state saved;
   if (veClipToPath(near_edge, box) && clip_to_receiver(info.spreader, box)) {
