@@ -18,6 +18,11 @@ class VignettesTest : public PlatesTest {
         "/hole { dup 48 add 48 moveto 48 48 3 -1 roll 360 0 arcn closepath } def "
         "/radius { i 3 mul 45 exch sub } def "
         "/ring { radius circle radius 3 sub hole fill } def "
+        "/grown { 48 48 i 3 mul 0 360 arc closepath "
+        "48 48 i 3 mul 3 add 360 0 arcn closepath fill } def "
+        "/ends { currentgray 0 setgray 48 48 0 0 360 arc closepath eofill setgray 48 48 36 0 360 "
+        "arc "
+        "closepath 3 20 moveto 90 0 rlineto 0 60 rlineto -90 0 rlineto closepath eofill } def "
         "/wedge { 0 0 moveto 90 20 lineto 30 90 lineto clip newpath } def");
   }
 
@@ -59,6 +64,10 @@ TEST_F(VignettesTest, runsBecomeOneObject) {
            "12 { ring } steps",
            "12 { radius circle radius 3 sub circle eofill } steps",
            "12 { ring } steps .7 setgray 9 circle fill",
+           "12 { i 3 mul 9 add circle i 3 mul 12 add hole fill } steps",
+           "12 { grown } steps",
+           "gsave 3 20 90 60 rectclip 12 { 6 i 6 sub abs sub 20 div setgray grown } steps ends "
+           "grestore",
            "3 3 90 90 rectfill 12 { radius circle fill } steps",
            "12 { i 0 gt { i 20 div dup .4 setrgbcolor } if strip } steps",
            "12 { i 0 gt { i 20 div 0 0 1 i 20 div sub setcmykcolor } if strip } steps",
@@ -83,6 +92,7 @@ TEST_F(VignettesTest, whatEndsARun) {
       {"5 { radius circle fill } steps", "1/1"},
       {"12 { 9 i 3 mul add circle fill } steps", "0/12"},
       {"12 { radius circle radius 3 sub circle fill } steps", "0/12"},
+      {"12 { i 2 mod setgray grown } steps", "0/12"},
       {"12 { .04 0 translate radius circle fill } steps", "0/12"},
       {"4 setlinewidth [9] 0 setdash 12 { i 4 mul 10 add 10 moveto 0 8 rlineto stroke } steps",
        "0/12"},
@@ -162,6 +172,8 @@ TEST_F(VignettesTest, theOutlineCoversWhatTheMembersPaint) {
       {"12 { i 2 mul dup 90 i 4 mul sub dup rectfill } steps", 0},
       {"12 { ring } steps", 0},
       {"12 { ring } steps .7 setgray 9 circle fill", 0},
+      {"12 { i 3 mul 9 add circle i 3 mul 12 add hole fill } steps", 0},
+      {"12 { grown } steps ends", 0},
       {"3 3 90 90 rectfill 12 { radius circle fill } steps", 0},
   };
   for (const auto& [blend, allowed] : kBlendsAndPixelsOff) {

@@ -38,6 +38,7 @@ struct Detector {
   const dl_state* states[2] =
       {};                       // the second after the one change of the clip that a run survives
   clip_record* clip = nullptr;  // of the first candidate; a reference
+  pixel_box innermost = kNoPixels;  // of rings
   float flatness = 1;
   shape_tolerances tolerances;
   vignette_destination destination;
@@ -102,6 +103,12 @@ std::span<vignette_candidate> candidates() {
 
 bool is_captured_run() {
   return dl_object_is_captured(*detector.candidates[0].object);
+}
+
+// Plates are compared ring by ring.
+bool follows_rings() {
+  return !detector.candidates.empty() && !is_captured_run() &&
+         detector.shapes.step_kind() == VignetteStep::ring;
 }
 
 size_t step_count() {
@@ -274,17 +281,21 @@ bool are_alike(const vignette_candidate& a, const vignette_candidate& b) {
          !a.hook_record == !b.hook_record && !a.vignette_color.entry == !b.vignette_color.entry;
 }
 
-bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
-               const shape_tolerances& tolerances) {
+bool may_join_run(const vignette_candidate& candidate, const shape_tolerances& tolerances) {
   if (detector.candidates.empty()) return false;
   const vignette_candidate& last = detector.candidates.back();
+  return touches(last.bounds, candidate.bounds) && are_alike(last, candidate) &&
+         detector.destination == current_destination() &&
+         state_continues(candidate.object->state, tolerances);
+}
+
+bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
+               const shape_tolerances& tolerances) {
+  if (!may_join_run(candidate, tolerances)) return false;
   const dl_state* state = candidate.object->state;
-  if (!touches(last.bounds, candidate.bounds) || !are_alike(last, candidate) ||
-      detector.destination != current_destination() || !state_continues(state, tolerances)) {
-    return false;
-  }
   ColorRun colors = detector.colors;
-  if (!colors.take(color) || !detector.shapes.continues(tolerances)) return false;
+  if (!colors.take(color, follows_rings()) || !detector.shapes.continues(tolerances)) return false;
+  if (detector.shapes.next_is_outwards() && dl_object_is_captured(*candidate.object)) return false;
   // What lies below a blend is no part of it. Plates are judged together, when all have come.
   if (!dl_object_is_captured(*candidate.object) && !steps_as_blends_do(3, colors.widest_step()))
     return false;
@@ -293,13 +304,30 @@ bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
   if (detector.shapes.framed() && detector.candidates.size() == 1)
     detector.colors.restart_progression();
   if (state != detector.states[0]) detector.states[1] = state;
+  if (!detector.shapes.outwards()) detector.innermost = candidate.bounds;
   return true;
+}
+
+// What is left in the middle may be only a point.
+bool completes_rings(const vignette_candidate& candidate, bool usable, const vignette_color& color,
+                     const shape_tolerances& tolerances) {
+  ShapeRun& shapes = detector.shapes;
+  if (!follows_rings() || !may_join_run(candidate, tolerances)) return false;
+  const bool begins = detector.colors.begins_near(color), ends = detector.colors.ends_near(color);
+  if ((shapes.outwards() ? begins : ends) &&
+      unite(detector.innermost, candidate.bounds) == detector.innermost) {
+    return shapes.fill_middle(), true;
+  }
+  if (!usable || !(shapes.outwards() ? ends : begins) || !shapes.next_surrounds(tolerances))
+    return false;
+  return shapes.surround(), true;
 }
 
 void begin_run(const vignette_candidate& candidate, const vignette_color& color,
                const shape_tolerances& tolerances) {
   detector.tolerances = tolerances;
   detector.destination = current_destination();
+  detector.innermost = candidate.bounds;
   detector.shapes.begin();
   detector.colors.begin(color);
   detector.states[0] = candidate.object->state;
@@ -333,19 +361,23 @@ bool vignette_add_candidate(vignette_candidate& candidate, bool usable, int colo
   if (usable && object && dl_object_is_captured(*object))
     candidate.description = vignette_describe_member(detector.shapes.next(), tolerances);
   vignette_color color;
-  if (!usable || !object || object->state->pattern || !color.read(*current_gstate, color_type))
+  if (!(usable || follows_rings()) || !object || object->state->pattern ||
+      !color.read(*current_gstate, color_type)) {
     return add_alone(candidate);
+  }
   if (needs_vignette_color(*object) && !find_vignette_color(color_type, candidate.vignette_color))
     return false;
-  if (!joins_run(candidate, color, tolerances)) {
+  const bool joins = (usable && joins_run(candidate, color, tolerances)) ||
+                     completes_rings(candidate, usable, color, tolerances);
+  if (!joins && !usable) return add_alone(candidate);
+  if (!joins) {
     if (!end_vignette_run()) return false;
     begin_run(candidate, color, tolerances);
   }
   if (!detector.candidates.push(candidate)) return false;
   candidate = {};
   update_interception();
-  return (!detector.shapes.complete() && detector.candidates.size() < kLongestRun) ||
-         end_vignette_run();
+  return detector.candidates.size() < kLongestRun || end_vignette_run();
 }
 
 // `record` makes what the hooks will be asked about.
@@ -402,7 +434,8 @@ bool vignette_offer_fill(const path_record& path, FillFlags rule, vignette_offer
   vignette_shape& shape = detector.shapes.next();
   shape.stroked = false;
   shape.nonzero = rule & kFillNonzero;
-  return take_caught(offer, shape.read(path, tolerances), tolerances, [&] {
+  const bool usable = shape.read(path, tolerances) && (shape.nested || follows_rings());
+  return take_caught(offer, usable, tolerances, [&] {
     return dl_hook_object_new_member(path, rule, nullptr, offer.color_type);
   });
 }

@@ -61,7 +61,7 @@ bool vignette_color::read(const gstate_record& gstate, int color_type) {
 }
 
 void ColorRun::begin(const vignette_color& color) {
-  last_ = color;
+  first_ = last_ = color;
   directions_ = {};
   restart_progression();
   progression_ = ColorProgression::irregular;
@@ -115,7 +115,16 @@ void ColorRun::note_step(const vignette_color& color) {
   ++steps_;
 }
 
-bool ColorRun::take(vignette_color color) {
+bool ColorRun::is_near(const vignette_color& a, const vignette_color& b) {
+  constexpr float kSmallStep = 0.1f;
+  if (a.kind != b.kind || a.count != b.count || a.conditions != b.conditions) return false;
+  return std::equal(a.values.begin(), a.values.begin() + a.count, b.values.begin(),
+                    [&](float one, float other) {
+                      return std::abs(one - other) <= kSmallStep * range_of(a.kind);
+                    });
+}
+
+bool ColorRun::take(vignette_color color, bool may_turn) {
   if (color.kind == SpaceKind::device_gray && takes_gray(last_.kind))
     color.convert_gray(last_.kind);
   if (last_.kind == SpaceKind::device_gray && takes_gray(color.kind)) {
@@ -133,9 +142,10 @@ bool ColorRun::take(vignette_color color) {
   if (color.kind != last_.kind || color.count != last_.count ||
       color.conditions != last_.conditions)
     return false;
+  may_turn = may_turn && is_near(last_, color);
   for (size_t i = 0; i < size_t(color.count); ++i) {
     const int direction = (color.values[i] > last_.values[i]) - (color.values[i] < last_.values[i]);
-    if (direction * directions_[i] < 0) return false;
+    if (direction * directions_[i] < 0 && !may_turn) return false;
     if (direction) directions_[i] = static_cast<int8_t>(direction);
   }
   note_step(color);

@@ -42,7 +42,10 @@ class ColorRun {
  public:
   void begin(const vignette_color& color);
   // False when it does not go on; the run means nothing then. Gray goes with RGB and with CMYK.
-  bool take(vignette_color color);
+  // `may_turn`: small steps back are part of the blend.
+  bool take(vignette_color color, bool may_turn = false);
+  bool begins_near(const vignette_color& color) const { return is_near(first_, color); }
+  bool ends_near(const vignette_color& color) const { return is_near(last_, color); }
   // What has come so far was only a ground for the blend.
   void restart_progression() {
     steps_ = 0;
@@ -56,10 +59,11 @@ class ColorRun {
   bool is_constant_cmyk() const { return last_.count >= 4 && !has_moved_; }
 
  private:
+  static bool is_near(const vignette_color& a, const vignette_color& b);
   void note_step(const vignette_color& color);
   void note_ends(const vignette_color& color);
 
-  vignette_color last_;
+  vignette_color first_, last_;
   std::array<int8_t, vignette_color::kMostValues> directions_;  // 0: equal so far
   int steps_;
   ColorProgression progression_;

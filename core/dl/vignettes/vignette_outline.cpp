@@ -57,6 +57,13 @@ bool append_figure(const path_figure& figure, path_record& path) {
          std::ranges::all_of(figure.segments(), append) && path_close_subpath(seg_closepath, path);
 }
 
+// Both the same way round.
+bool append_alike(const path_figure& one, const path_figure& other, path_record& path) {
+  path_figure turned = other;
+  if (path_figure_is_clockwise(one) != path_figure_is_clockwise(other)) path_figure_reverse(turned);
+  return append_figure(one, path) && append_figure(turned, path);
+}
+
 bool append_box(const pixel_box& box, path_record& path) {
   const double x1 = box.x1, y1 = box.y1, x2 = box.x2, y2 = box.y2;
   const Corners4 corners = {{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}};
@@ -160,9 +167,14 @@ bool vignette_outline_shape(const ShapeRun& shapes, std::span<const vignette_can
   auto box = [](const dl_object& rect) { return static_cast<const dl_rect&>(rect).box; };
   OwnedPath path;
   bool built;
-  if (shapes.step_kind() == VignetteStep::ring) {
-    built = append_figure(shapes.first().outer, path) &&
-            (shapes.complete() || append_figure(shapes.last().inner, path));
+  FillFlags rule = kFillEvenOdd;
+  if (shapes.rest()) {
+    // It need not lie all round the rings.
+    built = append_alike(shapes.rest()->outer, shapes.rest()->inner, path);
+    rule = kFillNonzero;
+  } else if (shapes.step_kind() == VignetteStep::ring) {
+    built = append_figure(shapes.outermost().outer, path) &&
+            (!shapes.hollow() || append_figure(shapes.innermost().inner, path));
   } else if (shapes.step_kind() == VignetteStep::concentric) {
     if (largest.kind == DlKind::fill)
       return copy_shape(static_cast<const dl_fill&>(largest), outline);
@@ -175,7 +187,7 @@ bool vignette_outline_shape(const ShapeRun& shapes, std::span<const vignette_can
     vignette_hull_path(shapes, hull);
     built = path_append_polygon(path, hull, 4);
   }
-  outline = {nullptr, kFillEvenOdd};
+  outline = {nullptr, rule};
   return built && path_to_edge_list(path.first_subpath, largest.state->clip->box, outline.edges);
 }
 

@@ -33,6 +33,13 @@ bool related(const path_figure& a, const path_figure& b, FigureMatch how, Figure
   return path_compare_transformed(a, reversed, how, coarse, tolerances) == how;
 }
 
+bool is_point(const subpath_record& subpath, const shape_tolerances& tolerances) {
+  const ps_point start = subpath.first->point();
+  const path_segment* at = subpath.first;
+  while (at && near(at->point(), start, tolerances.position)) at = at->next;
+  return !at;
+}
+
 bool vignette_classify_ring(const vignette_shape& shape, FigureKind kind,
                             const shape_tolerances& tolerances) {
   return shape.has_hole() && is_area(kind) &&
@@ -68,19 +75,29 @@ bool vignette_inside_clip(const path_figure& figure, const path_figure& rectangl
 
 bool vignette_shape::read(const path_record& path, const shape_tolerances& tolerances) {
   const subpath_record *first = path.first_subpath, *second = first->next;
+  nested = true;
   ring = second != nullptr;
   if (ring && (stroked || second->next)) return false;
+  // A ring around a mere point is a disc.
+  if (ring && is_point(*first, tolerances)) {
+    ring = false;
+    first = second;
+  }
   if (!path_figure_read(*first, tolerances, outer)) return false;
+  if (!stroked) path_figure_drop_tail(outer, tolerances);
   if (!ring) return true;
   if (!path_figure_read(*second, tolerances, inner)) return false;
+  path_figure_drop_tail(inner, tolerances);
   if (contains(inner.box, outer.box, tolerances.position)) std::swap(outer, inner);
-  return contains(outer.box, inner.box, tolerances.position);
+  nested = contains(outer.box, inner.box, tolerances.position);
+  return true;
 }
 
 void ShapeRun::begin() {
   last_ = 1 - last_;
   state_ = {};
   drifted_ = false;
+  rest_.reset();
 }
 
 void ShapeRun::accept() {
@@ -160,11 +177,26 @@ bool ShapeRun::vignette_compare_shapes(const shape_tolerances& tolerances) {
   return vignette_match_frame(match, tolerances);
 }
 
+// They leave no gap, so they may be of any width: programs make them wider where the colour hardly
+// changes. Nor need they have one centre.
 bool ShapeRun::vignette_compare_rings(const shape_tolerances& tolerances) {
-  if (!related(last().inner, next().outer, kFigureIdentical, tried_.kind, tolerances)) return false;
-  tried_.complete = !next().ring;
-  return (tried_.complete || vignette_classify_ring(next(), tried_.kind, tolerances)) &&
-         step(VignetteStep::ring, kFigureConcentric);
+  const vignette_shape &before = last(), &now = next();
+  shape_tolerances anywhere = tolerances;
+  anywhere.centre = box_size(before.outer.box);
+  const auto is_ring = [&](const vignette_shape& shape) {
+    return !shape.ring || vignette_classify_ring(shape, tried_.kind, anywhere);
+  };
+  const auto meet = [&](const path_figure& a, const path_figure& b) {
+    return related(a, b, kFigureIdentical, tried_.kind, tolerances);
+  };
+  if (!is_area(tried_.kind) || (state_.count == 1 && !is_ring(before)) || !is_ring(now))
+    return false;
+  tried_.outwards = now.ring && meet(before.outer, now.inner);
+  if (state_.count > 1 && tried_.outwards != state_.outwards) return false;
+  if (!tried_.outwards && !(before.ring && meet(before.inner, now.outer))) return false;
+  tried_.complete = !now.ring;
+  tried_.hollow = tried_.outwards ? (state_.count == 1 ? before.ring : state_.hollow) : now.ring;
+  return step(VignetteStep::ring, kFigureConcentric);
 }
 
 bool ShapeRun::vignette_compare_strokes(const shape_tolerances& tolerances) {
@@ -185,20 +217,26 @@ bool ShapeRun::vignette_compare_strokes(const shape_tolerances& tolerances) {
 bool ShapeRun::continues(const shape_tolerances& tolerances) {
   const vignette_shape &before = last(), &now = next();
   tried_ = state_;
-  if (before.stroked != now.stroked || (now.ring && !before.ring) || !steps_agree(tolerances))
-    return false;
+  if (before.stroked != now.stroked || state_.complete) return false;
   if (state_.count == 1) {
     tried_.kind = before.stroked ? vignette_classify_stroke(before)
                                  : path_figure_kind(before.outer, tolerances);
-    if (before.ring && !vignette_classify_ring(before, tried_.kind, tolerances)) return false;
   }
+  if (before.ring || now.ring) return vignette_compare_rings(tolerances);
+  if (!steps_agree(tolerances)) return false;
   if (now.stroked) return vignette_compare_strokes(tolerances);
-  if (!is_area(tried_.kind)) return false;
-  if (before.ring) return vignette_compare_rings(tolerances);
-  if (!vignette_compare_shapes(tolerances)) return false;
+  if (!is_area(tried_.kind) || !vignette_compare_shapes(tolerances)) return false;
   drifted_ = tried_.step_kind == VignetteStep::concentric && state_.count > 1 &&
              !near(box_centre(first_.outer.box), box_centre(now.outer.box), tolerances.centre);
   return !drifted_;
+}
+
+bool ShapeRun::next_surrounds(const shape_tolerances& tolerances) const {
+  const vignette_shape &now = shapes_[1 - last_], &rings = outermost();
+  const auto is_edge = [&](const path_figure& figure) {
+    return related(rings.outer, figure, kFigureIdentical, state_.kind, tolerances);
+  };
+  return now.ring && now.has_hole() && (is_edge(now.inner) || is_edge(now.outer));
 }
 
 bool ShapeRun::next_is_inside(const path_figure& rectangle) {

@@ -1,6 +1,8 @@
 // Whether a shape goes on with the shapes before it: by the same step each time.
 #pragma once
 
+#include <optional>
+
 #include "core/dl/vignettes/vignette_traits.h"
 #include "core/graphics/paths/path_figure.h"
 
@@ -15,6 +17,7 @@ struct vignette_pen {
 struct vignette_shape {
   path_figure outer, inner;  // the second only of a ring
   bool ring = false;
+  bool nested = true;    // the subpaths of a ring
   bool nonzero = false;  // the rule that a ring is filled by
   bool stroked = false;
   vignette_pen pen;
@@ -38,6 +41,11 @@ class ShapeRun {
   bool continues(const shape_tolerances& tolerances);
   void accept();
 
+  // Behind rings programs paint what is left around them and in the middle.
+  bool next_surrounds(const shape_tolerances& tolerances) const;
+  void surround() { rest_ = next(); }
+  void fill_middle() { state_.hollow = false; }
+
   // Whether the next shape, or else all so far, lie within a rectangle.
   bool next_is_inside(const path_figure& rectangle);
   bool all_are_inside(const path_figure& rectangle) const;
@@ -46,6 +54,14 @@ class ShapeRun {
   FigureKind kind() const { return state_.kind; }
   ps_point centre_step() const { return state_.centre_step; }
   bool framed() const { return state_.framed; }
+  // Rings that grow.
+  bool outwards() const { return state_.outwards; }
+  bool next_is_outwards() const { return tried_.outwards; }
+  const vignette_shape& outermost() const { return outwards() ? last() : first(); }
+  const vignette_shape& innermost() const { return outwards() ? first() : last(); }
+  bool hollow() const { return state_.hollow; }
+  // What lies around them all, together with its hole.
+  const std::optional<vignette_shape>& rest() const { return rest_; }
   // A disc has filled the last ring.
   bool complete() const { return state_.complete; }
   // Step by step its centre has gone astray, so it is no blend.
@@ -57,7 +73,7 @@ class ShapeRun {
     FigureKind kind = FigureKind::other;  // of the last shape
     VignetteStep step_kind = VignetteStep::none;
     uint8_t match_flags = kFigureIdentical | kFigureMoved | kFigureConcentric;  // what may come
-    bool framed = false, complete = false;
+    bool framed = false, outwards = false, hollow = false, complete = false;
     ps_point centre_step = {}, size_step = {};
   };
 
@@ -72,6 +88,7 @@ class ShapeRun {
   vignette_shape shapes_[2];
   int last_ = 0;
   vignette_shape first_;  // known from the second shape on
+  std::optional<vignette_shape> rest_;
   State state_, tried_;
   bool drifted_ = false;
 };

@@ -178,6 +178,18 @@ void path_figure_of_corners(const ps_point (&corners)[4], path_figure& figure) {
   }
 }
 
+void path_figure_drop_tail(path_figure& figure, const shape_tolerances& tolerances) {
+  const std::span<const figure_segment> segments = figure.segments();
+  if (segments.size() < 3 || segments.front().curve || segments.back().curve ||
+      !near(segments.front().to, segments.back().from, for_sides(tolerances.position))) {
+    return;
+  }
+  const path_figure whole = figure;
+  figure.count = 0;
+  for (const figure_segment& segment : whole.segments().subspan(1, segments.size() - 2))
+    add_segment(figure, segment);
+}
+
 void path_figure_reverse(path_figure& figure) {
   std::reverse(figure.all, figure.all + figure.count);
   for (figure_segment& segment : std::span(figure.all, size_t(figure.count))) {

@@ -49,6 +49,8 @@ struct path_figure {
 bool path_figure_read(const subpath_record& subpath, const shape_tolerances& tolerances,
                       path_figure& figure);
 void path_figure_of_corners(const ps_point (&corners)[4], path_figure& figure);
+// Of a figure to be filled: the line on which its first point was left and the close came back.
+void path_figure_drop_tail(path_figure& figure, const shape_tolerances& tolerances);
 void path_figure_reverse(path_figure& figure);
 // Which way round it runs, as the page is scanned.
 bool path_figure_is_clockwise(const path_figure& figure);
