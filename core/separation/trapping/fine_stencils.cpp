@@ -706,7 +706,12 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
     if (hides) specks = {black ? runs : 0, black};
     return true;
   }
-  const double narrower = std::min<double>(inside, pixels_in(object.box) - inside);
+  // A few holes and what is cut off at the corners lie between no lines.
+  constexpr int64_t kFew = 4;  // times fewer than the shape has rows and columns
+  const int64_t columns = object.box.x2 - object.box.x1 + 1;
+  const bool is_whole = runs + down.count() <= (rows + columns) * (kFew + 1) / kFew;
+  const double gaps = pixels_in(object.box) - double(inside);
+  const double narrower = is_whole ? double(inside) : std::min(double(inside), gaps);
   specks.coarse = narrower >= double(runs) * kFine * reach.columns() &&
                   narrower >= double(down.count()) * kFine * reach.rows();
   specks.runs = specks.coarse ? runs : std::max(runs, down.count());
@@ -716,8 +721,6 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   // No letter has as many strokes beside each other, and no lettering leaves so little between
   // them.
   constexpr int64_t kManyStrokes = 4, kFilled = 2;
-  const double gaps = pixels_in(object.box) - double(inside);
-  const int64_t columns = object.box.x2 - object.box.x1 + 1;
   const auto is_crowd = [&](int64_t strokes, int64_t lines, int32_t trap) {
     return strokes >= kManyStrokes * lines && gaps < double(kFilled * strokes * trap);
   };

@@ -289,14 +289,15 @@ void VeEdge::hide_under(const VeArea& area, Sides sides, double reach) {
   });
 }
 
-void VeEdge::hide_under_all(const VeArea& area, Sides side, double reach, const VeArea& below) {
+void VeEdge::hide_under_all(const VeArea& area, Sides side, double reach,
+                            const std::function<bool(GPS_point)>& shows) {
   const double way = side == Sides::left ? 1 : -1;
   compare(area, reach, true, [&](uint32_t line, const Strip& strip) {
     strip.divide_at_ends(near_, places_);
     hide_parts(line, [&](double place) {
       const GPS_point on_edge = strip.at(place), far = strip.side() * way;
       return area.contains(on_edge + far * (kBeside / reach)) &&
-             (area.contains(on_edge + far) || !below.contains(on_edge + far));
+             (area.contains(on_edge + far) || !shows(on_edge + far));
     });
   });
 }

@@ -2,6 +2,8 @@
 // are never compared with each other, however often they cross.
 #pragma once
 
+#include <functional>
+
 #include "plugins/trapper/primitives/area.h"
 
 namespace rip::plugin::trapper {
@@ -40,8 +42,9 @@ class VeEdge {
   enum class Sides { left, right, both, each };
   // Hides the parts that have the area on one of these sides, or on each, so far away at the most.
   void hide_under(const VeArea& area, Sides sides, double reach = 0);
-  // Only where it covers all that the other has between.
-  void hide_under_all(const VeArea& area, Sides side, double reach, const VeArea& below);
+  // Only where it covers all that lies between: nothing `shows` behind it.
+  void hide_under_all(const VeArea& area, Sides side, double reach,
+                      const std::function<bool(GPS_point)>& shows);
   // Hides the parts beside which the area has ended that far away.
   void hide_without(const VeArea& area, Sides side, double reach);
   // Hides the parts unless the area covers all, or nothing, within `reach` on the left or right.

@@ -121,12 +121,18 @@ VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewp
 // Of a cut along a line that crosses hundreds of others, only little concerns each.
 PathRef rings_near(const PathRef& cut, VePrim& prim, VeVp& viewport) {
   const GPS_box box = veClipCPrim(prim).grown(1);
+  Vec<GPS_box> parts;  // as of dashes
+  veForEachChain(veGetClippedPrimPath({&prim}, viewport).path,
+                 [&](const PathRef& part) { parts.push_back(part->box()); });
   PathRef near = GPS_new_path();
   veForEachChain(cut, [&](const PathRef& ring) {
     if (!ring->box().meets(box)) return;
     VeEdge edge(ring);
     edge.hide_beyond(veGrid(viewport).area_of(prim), VeEdge::Where::outside, rip_pixel());
-    if (!edge.is_hidden() || ring->box().grown(1).contains(veClipCPrim(prim))) near->append(*ring);
+    const auto is_inside = [around = ring->box().grown(1)](const GPS_box& part) {
+      return around.contains(part);
+    };
+    if (!edge.is_hidden() || std::ranges::any_of(parts, is_inside)) near->append(*ring);
   });
   return near;
 }

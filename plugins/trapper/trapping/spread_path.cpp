@@ -131,8 +131,11 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
     const VeArea& area = veGrid(viewport).area_of(*prim);
     // The lower primitive is on the right.
     if (!is_above && veClipCPrim(*prim).meets(near) && veHasRim(*prim, upper, viewport)) {
-      open.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel(),
-                          veGrid(viewport).area_of(lower));
+      const VeArea& below = veGrid(viewport).area_of(lower);
+      open.hide_under_all(area, VeEdge::Sides::right, kRim * rip_pixel(), [&](GPS_point behind) {
+        const VePrim* ground = veGrid(viewport).ground_of(upper, behind);
+        return below.contains(behind) && !(ground && veIsAbove(*ground, lower, viewport));
+      });
       continue;
     }
     open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
