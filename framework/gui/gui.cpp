@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <ranges>
 #include <utility>
 
 #include "framework/control.h"
@@ -131,6 +132,19 @@ void FxSendControlEvent(const FxDialogRecord* dialog, FxControlEvent event) {
   }
   std::vector<int64_t> identities = identities_in_event(*dialog, event);
   queue.push_back({window, std::move(event), std::move(identities)});
+}
+
+std::vector<int> FxListNewestSelection(const FxControlItem& list) {
+  for (const Queued& queued : kit().queue | std::views::reverse) {
+    if (queued.window != list.dialog->window->serial || queued.event.item != list.index ||
+        queued.event.kind != FxEvent::changed) {
+      continue;
+    }
+    FxControlEvent event = queued.event;
+    follow_rows_in_event(*list.dialog, event, queued.identities);
+    return event.rows;
+  }
+  return list.shown.selected;
 }
 
 bool has_deliverable_event() {

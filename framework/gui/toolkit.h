@@ -77,6 +77,9 @@ void FxDialogKitInit(FxGuiParams params, std::unique_ptr<FxToolkit> toolkit,
                      std::span<const FxResource> resources);
 // All that the toolkit does about the operator's actions.
 void FxSendControlEvent(const FxDialogRecord* dialog, FxControlEvent event);
+// The rows that are selected once the operator's last choice, which may still wait in the queue,
+// has been delivered.
+std::vector<int> FxListNewestSelection(const FxControlItem& list);
 bool FxListAcceptsDrop(const FxControlItem& target, const FxControlItem& source, int row);
 
 // ---- Between the kit's own files ----

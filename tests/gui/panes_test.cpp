@@ -142,6 +142,18 @@ TEST_F(Lists, AnExtendedSelectionBeginsAtTheRowThatWasClicked) {
   });
 }
 
+TEST_F(Lists, RowsThatChangeUnderHeldKeysLeaveNoneOut) {
+  show(dialog, [&](Driver& op) {
+    op.select_rows("active", {0});
+    op.press("Shift+Down, Shift+Down, Shift+Down", [&] {
+      active.push_back(active.back() + 1);
+      FxControlListChanged(dialog["active"]);
+      FxDialogRefresh(dialog);
+    });
+    EXPECT_THAT(op.selected_rows("active"), ElementsAre(0, 1, 2, 3));
+  });
+}
+
 TEST_F(Lists, RowsAreDraggedWithinAndBetweenLists) {
   show(dialog, [&](Driver& op) {
     op.select_rows("active", {1, 3});

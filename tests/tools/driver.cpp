@@ -301,7 +301,7 @@ void Driver::type(const std::string& text) {
   });
 }
 
-void Driver::press(const std::string& keys) {
+void Driver::press(const std::string& keys, const std::function<void()>& meanwhile) {
   for (const QString& name : to_qt(keys).split(", ")) {
     const QKeyCombination key = QKeySequence(name)[0];
     state_.activate();
@@ -313,6 +313,7 @@ void Driver::press(const std::string& keys) {
       const QString text = types ? QString(QChar(key.key()).toLower()) : QString();
       QTest::sendKeyEvent(QTest::Click, window->windowHandle(), key.key(), text,
                           key.keyboardModifiers());
+      if (meanwhile) meanwhile();
     });
   }
 }

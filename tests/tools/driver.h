@@ -39,7 +39,9 @@ class Driver {
   void type(const std::string& name, const std::string& text);   // in place of what it holds
   void enter(const std::string& name, const std::string& text);  // and leaves it with Tab
   void type(const std::string& text);                            // wherever the focus is
-  void press(const std::string& keys);                           // "Alt+N", "Return", "Tab, Space"
+  // "Alt+N", "Return", "Tab, Space". What happens `meanwhile` does so before the kit hears of a
+  // key.
+  void press(const std::string& keys, const std::function<void()>& meanwhile = {});
   void focus(const std::string& name);
   void choose(const std::string& name, const std::string& entry);
   void select_rows(const std::string& list, const std::vector<int>& rows);

@@ -265,7 +265,7 @@ std::vector<int> List::selected_rows() const {
 }
 
 void List::show_selection(bool rows_moved) {
-  const std::vector<int>& rows = item_.shown.selected;
+  const std::vector<int> rows = FxListNewestSelection(item_);
   if (!rows_moved && rows == selected_rows()) return;
   if (!rows.empty() && !std::ranges::binary_search(rows, currentIndex().row())) {
     selectionModel()->setCurrentIndex(name_in(rows[0]), QItemSelectionModel::NoUpdate);
