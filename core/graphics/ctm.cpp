@@ -29,15 +29,22 @@ bool same_linear_part(const ps_matrix& m, const ps_matrix& n) {
 
 }  // namespace
 
+bool matrix_on_page(const ps_matrix& matrix, const ps_matrix& device, const ps_matrix& page_base,
+                    ps_matrix& placed) {
+  ps_matrix m;
+  if (!matrix_inverse(device, m)) return false;
+  matrix_mult(matrix, m, m);
+  matrix_mult(m, page_base, m);
+  matrix_mult(m, device, placed);
+  matrix_clean(placed);
+  return true;
+}
+
 bool set_matrix_core(const ps_matrix& matrix, bool through_page_base) {
   gstate_record& gstate = *current_gstate;
   if (through_page_base) {
-    ps_matrix m;
-    if (!matrix_inverse(gstate.device.matrix, m)) return false;
-    matrix_mult(matrix, m, m);
-    matrix_mult(m, imposition.page_base, m);
-    matrix_mult(m, gstate.device.matrix, gstate.ctm);
-    matrix_clean(gstate.ctm);
+    if (!matrix_on_page(matrix, gstate.device.matrix, imposition.page_base, gstate.ctm))
+      return false;
   } else {
     gstate.ctm = matrix;
   }

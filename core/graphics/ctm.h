@@ -5,6 +5,10 @@
 
 namespace rip {
 
+// What a job sees as `matrix`, on a page that BeginPage has placed so. False when the device matrix
+// is singular.
+[[nodiscard]] bool matrix_on_page(const ps_matrix& matrix, const ps_matrix& device,
+                                  const ps_matrix& page_base, ps_matrix& placed);
 // With `through_page_base` the matrix goes through what BeginPage set up on an imposed page. False
 // when the device matrix is singular.
 [[nodiscard]] bool set_matrix_core(const ps_matrix& matrix, bool through_page_base);

@@ -358,6 +358,7 @@ void gstate_forget_dl_references(gstate_record& gstate) {
 
 bool gstates_retransform(const ps_matrix& new_base, uint32_t device_serial) {
   begin_sweep();
+  ctm_changes = kAllChanged;
   return gstates_forall(
       [&](gstate_record& gstate) {
         if (gstate.device.serial != device_serial) return true;
@@ -365,10 +366,14 @@ bool gstates_retransform(const ps_matrix& new_base, uint32_t device_serial) {
         matrix_mult(gstate.device.page_base, gstate.device.matrix, from);
         matrix_mult(new_base, gstate.device.matrix, to);
         if (!matrix_inverse(from, from)) return false;
+        // By way of what the job sees: where two states are alike, so is what they paint.
+        ps_matrix seen;
+        matrix_mult(gstate.ctm, from, seen);
+        matrix_mult(seen, gstate.device.matrix, seen);
+        matrix_clean(seen);
+        if (!matrix_on_page(seen, gstate.device.matrix, new_base, gstate.ctm)) return false;
         matrix_mult(from, to, to);
         matrix_clean(to);
-        matrix_mult(gstate.ctm, to, gstate.ctm);
-        matrix_clean(gstate.ctm);
         gstate.device.page_base = new_base;
         gstate_text_ctm_changed(gstate.text);
         path_transform(gstate.path, to);
