@@ -68,6 +68,7 @@ TEST_F(VignettesTest, runsBecomeOneObject) {
            "12 { grown } steps",
            "gsave 3 20 90 60 rectclip 12 { 6 i 6 sub abs sub 20 div setgray grown } steps ends "
            "grestore",
+           "gsave 60 20 30 60 rectclip 12 { grown } steps ends grestore",
            "3 3 90 90 rectfill 12 { radius circle fill } steps",
            "12 { i 0 gt { i 20 div dup .4 setrgbcolor } if strip } steps",
            "12 { i 0 gt { i 20 div 0 0 1 i 20 div sub setcmykcolor } if strip } steps",
@@ -93,6 +94,7 @@ TEST_F(VignettesTest, whatEndsARun) {
       {"12 { 9 i 3 mul add circle fill } steps", "0/12"},
       {"12 { radius circle radius 3 sub circle fill } steps", "0/12"},
       {"12 { i 2 mod setgray grown } steps", "0/12"},
+      {"12 { ring } steps 3 circle fill", "1/2"},
       {"12 { .04 0 translate radius circle fill } steps", "0/12"},
       {"4 setlinewidth [9] 0 setdash 12 { i 4 mul 10 add 10 moveto 0 8 rlineto stroke } steps",
        "0/12"},

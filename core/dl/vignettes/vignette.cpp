@@ -308,6 +308,10 @@ bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
   return true;
 }
 
+bool is_point(const pixel_box& box) {
+  return box.x2 - box.x1 <= 1 && box.y2 - box.y1 <= 1;
+}
+
 // What is left in the middle may be only a point.
 bool completes_rings(const vignette_candidate& candidate, bool usable, const vignette_color& color,
                      const shape_tolerances& tolerances) {
@@ -315,7 +319,8 @@ bool completes_rings(const vignette_candidate& candidate, bool usable, const vig
   if (!follows_rings() || !may_join_run(candidate, tolerances)) return false;
   const bool begins = detector.colors.begins_near(color), ends = detector.colors.ends_near(color);
   if ((shapes.outwards() ? begins : ends) &&
-      unite(detector.innermost, candidate.bounds) == detector.innermost) {
+      (usable ? shapes.next_fills_middle(tolerances)
+              : is_point(candidate.bounds) && touches(detector.innermost, candidate.bounds))) {
     return shapes.fill_middle(), true;
   }
   if (!usable || !(shapes.outwards() ? ends : begins) || !shapes.next_surrounds(tolerances))
@@ -358,6 +363,8 @@ bool vignette_add_candidate(vignette_candidate& candidate, bool usable, int colo
                             const shape_tolerances& tolerances) {
   DisplayListUse holds_an_object;
   const dl_object* object = candidate.object;
+  // Outside the clip. Programs paint the middle of a round blend even there.
+  if (!object && !candidate.hook_record) return true;
   if (usable && object && dl_object_is_captured(*object))
     candidate.description = vignette_describe_member(detector.shapes.next(), tolerances);
   vignette_color color;

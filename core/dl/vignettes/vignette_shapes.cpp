@@ -239,6 +239,12 @@ bool ShapeRun::next_surrounds(const shape_tolerances& tolerances) const {
   return now.ring && now.has_hole() && (is_edge(now.inner) || is_edge(now.outer));
 }
 
+bool ShapeRun::next_fills_middle(const shape_tolerances& tolerances) const {
+  const vignette_shape &now = shapes_[1 - last_], &rings = innermost();
+  return !now.ring && rings.ring &&
+         related(rings.inner, now.outer, kFigureIdentical, state_.kind, tolerances);
+}
+
 bool ShapeRun::next_is_inside(const path_figure& rectangle) {
   return vignette_inside_clip(next().outer, rectangle);
 }

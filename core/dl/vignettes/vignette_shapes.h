@@ -43,6 +43,7 @@ class ShapeRun {
 
   // Behind rings programs paint what is left around them and in the middle.
   bool next_surrounds(const shape_tolerances& tolerances) const;
+  bool next_fills_middle(const shape_tolerances& tolerances) const;
   void surround() { rest_ = next(); }
   void fill_middle() { state_.hollow = false; }
 
