@@ -7,6 +7,7 @@
 
 #include "core/dl/display_list.h"
 #include "core/dl/shape_description.h"
+#include "core/geometry/edge_scan.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/gstate_tags.h"
 #include "core/graphics/imposition.h"
@@ -70,14 +71,39 @@ bool element_equals(const dl_clip_element& a, const dl_clip_element& b) {
          !a.shape == !b.shape && (!a.shape || dl_shapes_equal(*a.shape, *b.shape));
 }
 
+// Some programs cut a round shape into thousands of slices. Once it is turned by a quarter, each
+// row meets them all, each time that the clip is drawn.
+bool find_pixels(dl_clip_element& element) {
+  constexpr int64_t kManyOnARow = 100, kFewOnARow = 10;
+  const edge_list& shape = *element.shape;
+  const pixel_box& box = element.box;
+  int64_t edges = 0;
+  for (const edge_chain& chain : std::span(shape.chains(), shape.chain_count))
+    edges += chain.bottom - chain.y;
+  const int64_t rows = box.y2 - box.y1 + 1;
+  if (edges < kManyOnARow * rows) return true;
+  EdgeBuilder builder(box);
+  int64_t left = kFewOnARow * rows;
+  const auto add = [&](int32_t y, int32_t x1, int32_t x2) {
+    builder.edge_moveto(x1, y);
+    return left-- > 0 && builder.fill_edge_lineto(x2, y) && builder.fill_edge_lineto(x1, y);
+  };
+  const bool done = EdgeScan(shape, element.rule, box).run(add);
+  if (left < 0) return true;  // it has as many gaps
+  edge_list* pixels = nullptr;
+  if (!done || !builder.edge_list_close(pixels)) return false;
+  element.pixels = pixels;
+  return true;
+}
+
 // The shared element equal to this one, whose shape is freed or taken over; null after VMerror.
 const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* shape) {
   const dl_clip_element* known =
       tables.elements.find(element_hash(wanted),
                            [&](const dl_clip_element& one) { return element_equals(one, wanted); });
-  if (!known) return add_copy(tables.elements, wanted);
-  dl_fill_shape_free(shape);
-  return known;
+  if (known) return dl_fill_shape_free(shape), known;
+  dl_clip_element* added = add_copy(tables.elements, wanted);
+  return !added || !shape || find_pixels(*added) ? added : nullptr;
 }
 
 const dl_state* intern_state(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern,

@@ -23,6 +23,8 @@ struct dl_clip_element {
   bool outside;                                       // the shape's area is taken away
   dl_clip_element* next;                              // in its hash chain
   const dl_shape_description* description = nullptr;  // of a simple shape, while recombining
+  // The same pixels with fewer edges, for the nonzero rule; null where the shape has few.
+  const edge_list* pixels = nullptr;
 
   // The newest shape of the whole clip, null when it is a box.
   const dl_clip_element* shapes() const { return shape ? this : parent; }

@@ -94,7 +94,8 @@ bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window
     }
     return true;
   };
-  const bool scanned = scanner_.scan(*element.shape, element.rule, window, draw);
+  const bool scanned = element.pixels ? scanner_.scan(*element.pixels, kFillNonzero, window, draw)
+                                      : scanner_.scan(*element.shape, element.rule, window, draw);
   rows_up_to(window.y2 + 1);
   return scanned;
 }

@@ -44,6 +44,22 @@ TEST_F(ClipsTest, clipsIntersect) {
   }
 }
 
+TEST_F(ClipsTest, aClipOfThousandsOfSlicesHasThePixelsOfTheirFill) {
+  ASSERT_EQ(run("<< /PageSize [150 150] >> setpagedevice 0 setgray "
+                "/slices { newpath 1 1 598 { .2 mul 15 add /x exch def "
+                "/h 3600 x 75 sub dup mul sub sqrt def x 75 h sub moveto 0 h 2 mul rlineto "
+                ".17 0 rlineto 0 h -2 mul rlineto closepath } for } def "
+                "gsave slices clip 0 0 150 150 rectfill grestore showpage slices fill showpage"),
+            "");
+  const auto all = std::span(kept_pages).last(2);
+  for (int32_t y = 0; y < 150; ++y) {
+    for (int32_t x = 0; x < 150; ++x) {
+      ASSERT_EQ(all[0].pixel(x, y)[0], all[1].pixel(x, y)[0]) << x << " " << y;
+    }
+  }
+  EXPECT_EQ(all[0].pixel(75, 75)[0], 255);
+}
+
 // Marks under different clips of one nest use what they have in common.
 TEST_F(ClipsTest, nestedClipsComeAndGo) {
   ASSERT_EQ(run("<< /PageSize [150 150] >> setpagedevice 0 setgray "
