@@ -53,6 +53,7 @@ struct VePrim {
   std::optional<VeTopTwin> top_twin;
   std::optional<float> density_below;  // of the images that it lies on
   std::optional<double> thickness;     // of an image, in pixels
+  std::optional<double> mean_width;    // of a gradient
   std::optional<VeWidths> widths;      // of an image and its other pieces
 
   TrapObject object = 0;  // the program knows its colour and its box by this

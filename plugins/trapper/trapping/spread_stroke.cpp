@@ -6,6 +6,8 @@
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/prim_path.h"
 #include "plugins/trapper/trapping/bands.h"
+#include "plugins/trapper/trapping/obstructors.h"
+#include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/seen_width.h"
 
 namespace rip::plugin::trapper {
@@ -14,6 +16,24 @@ namespace {
 bool is_small_text(const VePrim& prim) {
   const VePathTextZone* text = vePrimText(prim);
   return text && text->size > 0 && text->size < ve().params.small_text_threshold;
+}
+
+// A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
+// would change it.
+double mean_width(VePrim& gradient) {
+  if (gradient.mean_width) return *gradient.mean_width;
+  const PathRef outline =
+      GPS_flatten_path(veGetClippedPrimPath({&gradient}, *ve().current_vp).path, gstate().flatness);
+  double twice_area = 0;
+  for (GPS_path_walk walk(*outline); const GPS_pathelement* line = walk.next();) {
+    if (line->kind != SegmentKind::moveto) twice_area += cross(line->from, line->to);
+  }
+  // That of a box with the same outline and area.
+  const double half = veLength(outline) / 2;
+  const double width =
+      (half - std::sqrt(std::max(half * half - 2 * std::abs(twice_area), 0.0))) / 2;
+  // Its outline goes round whole pixels.
+  return gradient.mean_width.emplace(std::max(width - rip_pixel(), rip_pixel()));
 }
 
 // Of a line, of which a trap takes no more than a share. `may_hide` tells whether it matters what
@@ -53,6 +73,9 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
     const VeSeenWidth seen = seen_width(*prim, may_hide);
     most = std::min(most, seen.width * ve().params.trap_width_ratio_limit);
     has_small_text = has_small_text || is_small_text(seen.text ? *seen.text : *prim);
+  }
+  if (vePrimIsGradient(info.receiver)) {
+    most = std::min(most, mean_width(info.receiver) * ve().params.trap_width_ratio_limit);
   }
   if (vePrimIsIndeterminate(info.spreader)) {
     const VeBand& contour = veBandOf(info.receiver, *ve().current_vp);

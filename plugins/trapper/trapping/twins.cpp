@@ -396,6 +396,14 @@ PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
                          [&](GPS_point end) { return is_among(ends, end); });
 }
 
+// As the sky below all of a photograph and its caption, which shows nowhere near them. The strips
+// of a photograph overlap by little.
+bool lies_under(VePrim& ground, VePrim& image, VeVp& viewport) {
+  if (!vePrimIsIndeterminate(ground) || !veIsAbove(image, ground, viewport)) return false;
+  const GPS_box both = GPS_bbox_intersection(veClipCPrim(ground), veClipCPrim(image));
+  return std::min(both.width(), both.height()) > 2 * VeGetCurDefaultSpreadWidth(kImageWidth);
+}
+
 }  // namespace
 
 double veLineWidthBehind(const VeSpreadInfo& info) {
@@ -406,6 +414,7 @@ Vec<VeOutline> veImagesBesideHidden(const VeSpreadInfo& info, const GPS_box& box
   Vec<VeOutline> images;
   for (RipObjectsNear near(box); VePrim* prim = near.next();) {
     if (prim == &info.spreader || !veIsAbove(info.receiver, *prim, viewport)) continue;
+    if (lies_under(*prim, info.spreader, viewport)) continue;
     if (is_twin_of(*prim, info.spreader, info.spreader_colour)) {
       images.push_back(veGetClippedPrimPathWithin(*prim, box, viewport));
     } else if (!images.empty() && !vePrimIsIndeterminate(*prim) &&
