@@ -74,7 +74,7 @@ bool element_equals(const dl_clip_element& a, const dl_clip_element& b) {
 // Some programs cut a round shape into thousands of slices. Once it is turned by a quarter, each
 // row meets them all, each time that the clip is drawn.
 bool find_pixels(dl_clip_element& element) {
-  constexpr int64_t kManyOnARow = 100, kFewOnARow = 10;
+  constexpr int64_t kManyOnARow = 100, kFewer = 16;
   const edge_list& shape = *element.shape;
   const pixel_box& box = element.box;
   int64_t edges = 0;
@@ -83,7 +83,7 @@ bool find_pixels(dl_clip_element& element) {
   const int64_t rows = box.y2 - box.y1 + 1;
   if (edges < kManyOnARow * rows) return true;
   EdgeBuilder builder(box);
-  int64_t left = kFewOnARow * rows;
+  int64_t left = edges / kFewer;
   const auto add = [&](int32_t y, int32_t x1, int32_t x2) {
     builder.edge_moveto(x1, y);
     return left-- > 0 && builder.fill_edge_lineto(x2, y) && builder.fill_edge_lineto(x1, y);
