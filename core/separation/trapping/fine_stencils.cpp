@@ -706,10 +706,14 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
     if (hides) specks = {black ? runs : 0, black};
     return true;
   }
-  // A few holes and what is cut off at the corners lie between no lines.
-  constexpr int64_t kFew = 4;  // times fewer than the shape has rows and columns
+  // A few holes in a photograph and what is cut off at the corners lie between no lines.
+  constexpr int64_t kFew = 16;  // times fewer than it has rows and columns
   const int64_t columns = object.box.x2 - object.box.x1 + 1;
-  const bool is_whole = runs + down.count() <= (rows + columns) * (kFew + 1) / kFew;
+  const auto has_few_gaps = [&](int64_t strokes, int64_t lines) {
+    return strokes - lines <= lines / kFew;
+  };
+  const bool is_whole =
+      object.is_varied() && has_few_gaps(runs, rows) && has_few_gaps(down.count(), columns);
   const double gaps = pixels_in(object.box) - double(inside);
   const double narrower = is_whole ? double(inside) : std::min(double(inside), gaps);
   specks.coarse = narrower >= double(runs) * kFine * reach.columns() &&

@@ -121,10 +121,10 @@ InkSet trap_object::inks_present(std::span<const trap_ink> inks) {
 
 const dl_object& sample_of(const dl_object& object) {
   const dl_pattern* pattern = object.state->pattern;
-  const dl_member_list* members =
-      object.kind == DlKind::group ? &static_cast<const dl_group&>(object).members
-      : pattern && pattern->paint_type != PaintType::uncolored ? &pattern->cell
-                                                               : nullptr;
+  const dl_member_list* members = object.kind == DlKind::group
+                                      ? &static_cast<const dl_group&>(object).members
+                                  : pattern && !pattern->repeats ? &pattern->cell
+                                                                 : nullptr;
   return members && !members->empty() ? sample_of(*members->first->members()[0].object) : object;
 }
 

@@ -81,7 +81,7 @@ struct trap_glyph {
   std::span<const outline_point> outline = {};  // made when it is asked for
 };
 
-// What a blend, a shading or a pattern is made of tells how that prints.
+// What a blend or a shading is made of tells how that prints.
 const dl_object& sample_of(const dl_object& object);
 
 // As a die line is around its label, without a pixel in the box.

@@ -200,7 +200,19 @@ class Transfer {
   bool is_veil(const trap_object& object, bool& veil) {
     veil = false;
     if (!object.is_varied() || object.is_inert()) return true;
-    return is_veil_by_inks(object, veil) && (veil || is_hatching(object, veil));
+    veil = is_patterned_layer(object.first());
+    return veil || (is_veil_by_inks(object, veil) && (veil || is_hatching(object, veil)));
+  }
+
+  // As of silver to be scratched off, with a logo all over it.
+  bool is_patterned_layer(const dl_object& object) {
+    const dl_pattern* pattern = object.state->pattern;
+    if (!pattern || !pattern->repeats || pattern->paint_type != PaintType::colored) return false;
+    return pattern->cell.for_members([&](const dl_object& member) {
+      return std::ranges::all_of(run_.objects.inks(), [&](const trap_ink& ink) {
+        return !ink.process || keeps_ink_below(member, ink);
+      });
+    });
   }
 
   // Soft shadows are made so. Of a flat colour the plug-in sees itself that it overprints.
