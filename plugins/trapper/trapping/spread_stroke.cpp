@@ -18,45 +18,50 @@ bool is_small_text(const VePrim& prim) {
   return text && text->size > 0 && text->size < ve().params.small_text_threshold;
 }
 
-// Of an outline whose parts may run either way round. What lies within another is a hole in it.
-std::optional<double> area_within(const PathRef& outline) {
+// A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
+// would change it. Parts of its outline may run either way round: one within another is a hole.
+double mean_width(VePrim& gradient) {
+  if (gradient.mean_width) return *gradient.mean_width;
   constexpr size_t kMostParts = 500;
   struct Part {
     GPS_box box;
-    double twice_area;
+    double own_area, area, length;
   };
   Vec<Part> parts;
+  const PathRef outline =
+      GPS_flatten_path(veGetClippedPrimPath({&gradient}, *ve().current_vp).path, gstate().flatness);
   veForEachChain(outline, [&](const PathRef& chain) {
     double twice_area = 0;
     for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
       if (line->kind != SegmentKind::moveto) twice_area += cross(line->from, line->to);
     }
-    parts.push_back({chain->box(), std::abs(twice_area)});
+    const double area = std::abs(twice_area) / 2;
+    parts.push_back({chain->box(), area, area, veLength(chain)});
   });
-  if (parts.size() > kMostParts) return {};
-  double sum = 0;
-  for (const Part& part : parts) {
-    const auto around = std::ranges::count_if(parts, [&](const Part& other) {
-      return other.twice_area > part.twice_area && other.box.contains(part.box);
-    });
-    sum += around % 2 ? -part.twice_area : part.twice_area;
+  if (parts.size() > kMostParts) return gradient.mean_width.emplace(HUGE_VAL);
+  std::ranges::sort(parts, std::greater(), &Part::own_area);
+  for (size_t i = 0; i < parts.size(); i++) {
+    Part* around = nullptr;  // the smallest
+    int depth = 0;
+    for (Part& other : std::span(parts).first(i)) {
+      if (other.box.contains(parts[i].box)) around = &other, depth++;
+    }
+    if (depth % 2 == 0) continue;
+    around->area -= parts[i].own_area;
+    around->length += parts[i].length;
+    parts[i].area = 0;
   }
-  return sum / 2;
-}
-
-// A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
-// would change it.
-double mean_width(VePrim& gradient) {
-  if (gradient.mean_width) return *gradient.mean_width;
-  const PathRef outline =
-      GPS_flatten_path(veGetClippedPrimPath({&gradient}, *ve().current_vp).path, gstate().flatness);
-  const std::optional<double> area = area_within(outline);
-  if (!area) return gradient.mean_width.emplace(HUGE_VAL);
-  // That of a box with the same outline and area.
-  const double half = veLength(outline) / 2;
-  const double width = (half - std::sqrt(std::max(half * half - 4 * *area, 0.0))) / 2;
+  double sum = 0, area = 0;
+  for (const Part& part : parts) {
+    if (part.area <= 0) continue;
+    // That of a box with the same outline and area.
+    const double half = part.length / 2;
+    sum += part.area * (half - std::sqrt(std::max(half * half - 4 * part.area, 0.0))) / 2;
+    area += part.area;
+  }
   // Its outline goes round whole pixels.
-  return gradient.mean_width.emplace(std::max(width - rip_pixel(), rip_pixel()));
+  const double width = area > 0 ? sum / area - rip_pixel() : 0;
+  return gradient.mean_width.emplace(std::max(width, rip_pixel()));
 }
 
 // Of a line, of which a trap takes no more than a share. `may_hide` tells whether it matters what
