@@ -209,6 +209,16 @@ std::string words_over_each_other(int words) {
          "repeat ";
 }
 
+// Drawings hatch sections line by line, each clipped to its own.
+std::string hatched_sections(int sections) {
+  return "<< /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [0 0 500 0] /Function << /FunctionType "
+         "2 /Domain [0 1] /N 1 /C0 [.1 .3 .6 0] /C1 [.4 .2 .1 0] >> >> shfill 0 0 0 1 setcmykcolor "
+         ".35 setlinewidth 0 1" +
+         str(sections - 1) +
+         "{ gsave dup 11 mod 45 mul exch 11 idiv 25 mul translate 0 0 40 20 rectclip -20 1.5 40 { "
+         "0 moveto 20 20 rlineto stroke } for grestore } for ";
+}
+
 const std::string kDitheredGround =
     "0 0 1 0 setcmykcolor 0 0 500 500 rectfill 0 0 0 1 setcmykcolor 100 100 translate 288 288 "
     "scale /s 150 string def /line { 0 1 149 { s exch rand 255 and put } for s } def ";
@@ -244,6 +254,7 @@ void measure_crowds() {
       {"lines of a guilloche", guilloche, 80},
       {"names on a map", names_on_map, 4000},
       {"words over each other", words_over_each_other, 400},
+      {"hatched sections on a blend", hatched_sections, 60},
       {"steps of a gradient", [](int steps) { return polygon_gradients(1, steps); }, 512},
       {"gradients of 312 steps", [](int count) { return polygon_gradients(count, 312); }, 17}};
   for (const auto& [name, draw, count] : crowds) {

@@ -14,6 +14,7 @@
 #include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
+#include "core/graphics/paths/path_shape.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/interp/vm.h"
@@ -71,24 +72,61 @@ bool element_equals(const dl_clip_element& a, const dl_clip_element& b) {
          !a.shape == !b.shape && (!a.shape || dl_shapes_equal(*a.shape, *b.shape));
 }
 
-// Some programs cut a round shape into thousands of slices. Once it is turned by a quarter, each
-// row meets them all, each time that the clip is drawn.
-bool find_pixels(dl_clip_element& element) {
-  constexpr int64_t kManyOnARow = 100, kFewer = 16;
-  const edge_list& shape = *element.shape;
+// Adds the runs of a row from `x` on; none once `left` is used up.
+bool add_runs(std::span<const bool> row, int32_t x, int32_t y, int64_t& left,
+              EdgeBuilder& builder) {
+  for (auto first = std::ranges::find(row, true); first != row.end() && left-- > 0;) {
+    const auto end = std::find(first, row.end(), false);
+    const auto x1 = int32_t(x + (first - row.begin())), x2 = int32_t(x + (end - row.begin()) - 1);
+    builder.edge_moveto(x1, y);
+    if (!builder.fill_edge_lineto(x2, y) || !builder.fill_edge_lineto(x1, y)) return false;
+    first = std::find(end, row.end(), true);
+  }
+  return left >= 0;
+}
+
+// Some programs cut a round shape into thousands of slices with gaps narrower than a pixel. Once it
+// is turned, each row meets them all, each time that the clip is drawn, and edges that go from
+// pixel to pixel leave dots open between them. So it becomes the pixels that it touches, as a finer
+// raster shows them.
+bool find_pixels(dl_clip_element& element, const path_record& path) {
+  constexpr int64_t kManyOnARow = 16, kFewer = 16;
+  constexpr int32_t kFine = 8;
   const pixel_box& box = element.box;
   int64_t edges = 0;
-  for (const edge_chain& chain : std::span(shape.chains(), shape.chain_count))
-    edges += chain.bottom - chain.y;
-  const int64_t rows = box.y2 - box.y1 + 1;
-  if (edges < kManyOnARow * rows) return true;
+  for (const edge_chain& chain : std::span(element.shape->chains(), element.shape->chain_count)) {
+    edges += std::max(std::min(chain.bottom, box.y2) - std::max(chain.y, box.y1), 0);
+  }
+  if (edges < kManyOnARow * (box.y2 - box.y1 + 1)) return true;
+
+  OwnedPath fine_path;
+  GrowingArray<bool, 1> row;
+  edge_list* shape;
+  constexpr double kSameSlack = (kFine - 1) * kPixelSlack;
+  const pixel_box fine_box = {box.x1 * kFine, box.y1 * kFine, (box.x2 + 1) * kFine - 1,
+                              (box.y2 + 1) * kFine - 1};
+  if (!path_copy(fine_path, path) || !row.resize(size_t(box.x2 - box.x1) + 1)) return false;
+  path_transform(fine_path, {kFine, 0, 0, kFine, kSameSlack, kSameSlack});
+  if (!path_to_edge_list(fine_path.first_subpath, fine_box, shape)) return false;
+  if (!shape) return true;
+
   EdgeBuilder builder(box);
   int64_t left = edges / kFewer;
-  const auto add = [&](int32_t y, int32_t x1, int32_t x2) {
-    builder.edge_moveto(x1, y);
-    return left-- > 0 && builder.fill_edge_lineto(x2, y) && builder.fill_edge_lineto(x1, y);
+  int32_t y = box.y1;
+  std::ranges::fill(row, false);
+  const auto end_row = [&] {
+    const bool added = add_runs(row, box.x1, y, left, builder);
+    std::ranges::fill(row, false);
+    return added;
   };
-  const bool done = EdgeScan(shape, element.rule, box).run(add);
+  const auto touch = [&](int32_t fine_y, int32_t x1, int32_t x2) {
+    if (fine_y / kFine != y && !end_row()) return false;
+    y = fine_y / kFine;
+    std::fill(&row[size_t(x1 / kFine - box.x1)], &row[size_t(x2 / kFine - box.x1)] + 1, true);
+    return true;
+  };
+  const bool done = EdgeScan(*shape, element.rule, fine_box).run(touch) && end_row();
+  dl_fill_shape_free(shape);
   if (left < 0) return true;  // it has as many gaps
   edge_list* pixels = nullptr;
   if (!done || !builder.edge_list_close(pixels)) return false;
@@ -97,13 +135,14 @@ bool find_pixels(dl_clip_element& element) {
 }
 
 // The shared element equal to this one, whose shape is freed or taken over; null after VMerror.
-const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* shape) {
+const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* shape = nullptr,
+                                      const path_record* path = nullptr) {
   const dl_clip_element* known =
       tables.elements.find(element_hash(wanted),
                            [&](const dl_clip_element& one) { return element_equals(one, wanted); });
   if (known) return dl_fill_shape_free(shape), known;
   dl_clip_element* added = add_copy(tables.elements, wanted);
-  return !added || !shape || find_pixels(*added) ? added : nullptr;
+  return !added || !shape || find_pixels(*added, *path) ? added : nullptr;
 }
 
 const dl_state* intern_state(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern,
@@ -158,7 +197,7 @@ bool build_element(clip_record& record, const clip_record* below) {
   }
   auto description = shape && recombine_is_active() ? describe(record.path) : nullptr;
   element.description = description.get();
-  record.element = intern_element(element, shape);
+  record.element = intern_element(element, shape, &record.path);
   if (record.element && record.element->description == description.get()) description.release();
   return record.element;
 }
@@ -207,7 +246,7 @@ bool clip_elements_prepare() {
     } else {
       dl_clip_element whole = {};
       whole.box = gstate.clip.box;
-      if (!(gstate.clip.element = intern_element(whole, nullptr))) return false;
+      if (!(gstate.clip.element = intern_element(whole))) return false;
     }
   }
   dl_clip_box = gstate.clip.element->box;
@@ -233,7 +272,7 @@ bool clip_state_use_box(const pixel_box& box, int32_t screen) {
   dl_clip_element wanted = {};
   wanted.box = dl_clip_box = box;
   dl_nothing_to_paint = false;
-  const dl_clip_element* element = intern_element(wanted, nullptr);
+  const dl_clip_element* element = intern_element(wanted);
   return element && (current_dl_state = dl_state_for(element, screen));
 }
 
@@ -282,7 +321,7 @@ const dl_state* dl_state_within(const dl_state& state, const pixel_box& box) {
   dl_clip_element wanted = {};
   wanted.box = box;
   wanted.parent = state.clip->shapes();
-  const dl_clip_element* element = intern_element(wanted, nullptr);
+  const dl_clip_element* element = intern_element(wanted);
   return element ? dl_state_for(element, state.screen, state.pattern, state.tags) : nullptr;
 }
 

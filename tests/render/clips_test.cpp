@@ -1,4 +1,6 @@
 // A mark under several clips covers what each of them lets through by itself.
+#include <cmath>
+
 #include "tests/pagedev/fixture.h"
 
 namespace rip {
@@ -58,6 +60,29 @@ TEST_F(ClipsTest, aClipOfThousandsOfSlicesHasThePixelsOfTheirFill) {
     }
   }
   EXPECT_EQ(all[0].pixel(75, 75)[0], 255);
+}
+
+// Their gaps are narrower than a pixel, so each pixel touches a slice.
+TEST_F(ClipsTest, aTurnedClipOfSlicesHasNoDotsBetweenThem) {
+  for (const int angle : {8, 15, 45, 100}) {
+    ASSERT_EQ(run("<< /PageSize [300 300] >> setpagedevice 0 setgray 150 150 translate " +
+                  std::to_string(angle) +
+                  " rotate newpath -125 1.8 125 { /y exch def /w 15625 y dup mul sub sqrt def "
+                  "w neg y moveto w y lineto w y .9 add lineto w neg y .9 add lineto closepath } "
+                  "for clip newpath -150 -150 300 300 rectfill showpage"),
+              "");
+    const KeptPage& page = kept_pages.back();
+    int wrong = 0;
+    for (int32_t y = 0; y < 300; ++y) {
+      for (int32_t x = 0; x < 300; ++x) {
+        const double distance = std::hypot(x - 149.5, y - 149.5);
+        const bool inked = page.pixel(x, y)[0] == 255;
+        if (distance < 123) wrong += !inked;
+        if (distance > 128) wrong += inked;
+      }
+    }
+    EXPECT_EQ(wrong, 0) << angle;
+  }
 }
 
 // Marks under different clips of one nest use what they have in common.

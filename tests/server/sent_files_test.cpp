@@ -347,6 +347,22 @@ TEST(SentFiles, LettersPlotsAndPhotosLieInTheirPlacesAsTheyComeAlone) {
   }
 }
 
+// So that one knows which page to go on with.
+TEST(SentFiles, AFailedFileCountsTheSheetsThatAreFull) {
+  Server server;
+  server.dv.write("PrepFiles/prep",
+                  "%!PS\n<< /PageSize [300 200] /Imposition true /BeginPage { 2 mod 150 mul 0 "
+                  "translate 0 0 150 200 rectclip } /EndPage { 2 eq { 2 mod 0 ne } { 2 mod 1 eq } "
+                  "ifelse } >> setpagedevice");
+  server.set(Server::kProof, "/JobPrepFlag true /JobPrepFile (prep)");
+  const std::string five = "%!PS\n5 { 9 9 9 9 rectfill showpage } repeat ";
+  server.drop("between", five + "nonsense");
+  server.drop("within", five + "9 9 9 9 rectfill nonsense");
+  const std::string said = server.run();
+  for (const char* name : {"between", "within"})
+    EXPECT_EQ(count_of(said, "File \"" + std::string(name) + "\" failed after 2 pages"), 1) << said;
+}
+
 // Whatever coordinates they are painted in, and whatever words the prep's names are in a language.
 TEST(SentFiles, APrepStampsNumbersOnPagesOfEveryKind) {
   const std::string plot = "SP1;PU800,2000;PD1600,2400;PU;PG;";

@@ -70,6 +70,8 @@ const JobOutcome& GetJobOutcome() {
 
 void NoteShownPage(bool bare, bool left_out) {
   if (std::exchange(running_job.lost_page, false)) return;
+  // A sheet that the error has left half empty is none to go on behind.
+  if (running_job.failed_document == job_in_file()) return;
   JobOutcome& outcome = running_job.outcome;
   ++(left_out ? outcome.left_out : outcome.pages);
   outcome.bare += bare && !left_out;

@@ -141,6 +141,17 @@ class CoverPainter final : ShadedTriangleSink {
         strip_, [this](const dl_object& member) { return paint(member) && trapping_goes_on(); });
   }
 
+  // Only where it has these edges, too.
+  bool paint_within(const edge_list& edges, const dl_object& object) {
+    const dl_clip_element& clip = *object.state->clip;
+    if (!intersect(clip.box, strip_, context_.clip)) return true;
+    const dl_clip_element within = {strip_, clip.shapes(), &edges, kFillNonzero, false, nullptr};
+    mask_.forget();
+    const bool painted = use_shapes(&within) && paint_in_selected(object);
+    mask_.forget();
+    return painted;
+  }
+
   bool paint(const dl_object& object) {
     if (object.kind == DlKind::group) return paint(static_cast<const dl_group&>(object).members);
     const dl_clip_element& clip = *object.state->clip;
@@ -577,11 +588,14 @@ bool length_of_scribble(std::span<const dl_member> pieces, const pixel_box& box,
 }
 
 bool outline_of_clip(const dl_clip_element& element, const pixel_box& box, Outline& outline) {
-  if (!element.outside) return outline_of_edges(*element.shape, element.rule, element.box, outline);
+  if (!element.outside && !element.pixels) {
+    return outline_of_edges(*element.shape, element.rule, element.box, outline);
+  }
   auto paint = [&](RenderContext& context) {
-    return paint_edges(context, *element.shape, element.rule);
+    return element.pixels ? paint_edges(context, *element.pixels, kFillNonzero)
+                          : paint_edges(context, *element.shape, element.rule);
   };
-  return outline_of_pixels(box, true, paint, outline);
+  return outline_of_pixels(element.outside ? box : element.box, element.outside, paint, outline);
 }
 
 bool outline_of_cell(const dl_pattern& pattern, const pixel_box& box, Outline& outline) {
@@ -646,15 +660,58 @@ bool object_fills_box(const dl_object& object, const pixel_box& box, bool& fills
   return true;
 }
 
-bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,
-                      edge_list*& edges) {
+bool PatternMarks::find_edges(const dl_pattern& pattern, const pixel_box& box, edge_list*& edges) {
+  constexpr size_t kMostPoints = 1 << 16;
+  edges = nullptr;
+  if (last_ != &pattern) {
+    cell_.clear();
+    const auto paint = [&](RenderContext& context) {
+      return CoverPainter(context, nullptr).paint(pattern.cell);
+    };
+    if (!trace_pixels(pattern.cell.bounds, false, paint, cell_)) return false;
+    last_ = &pattern;
+  }
   PixelPolygons polygons;
+  TileWalk tiles(pattern.lattice, pattern.cell.bounds, box);
+  while (tiles.next_row()) {
+    for (int32_t dx, dy; tiles.next_tile(dx, dy);) {
+      if (polygons.size() > kMostPoints) return true;
+      for (const auto& [x, y, starts] : cell_) {
+        if (!polygons.push({x + dx, y + dy, starts})) return false;
+      }
+    }
+  }
+  return edges_around(polygons, box, edges);
+}
+
+bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,
+                      edge_list*& edges, PatternMarks* marks) {
+  std::vector<edge_list*> painted(objects.size());  // by the patterns among them
+  const auto has_marks = [&](const dl_object& object) {
+    return marks && object.state->pattern && object.state->pattern->repeats;
+  };
+  bool done = true;
+  for (size_t i = 0; i < objects.size() && done; ++i) {
+    if (has_marks(*objects[i]))
+      done = marks->find_edges(*objects[i]->state->pattern, box, painted[i]);
+  }
   const auto paint = [&](RenderContext& context) {
     CoverPainter painter(context, nullptr);
-    return std::ranges::all_of(objects,
-                               [&](const dl_object* object) { return painter.paint(*object); });
+    for (size_t i = 0; i < objects.size(); ++i) {
+      const dl_object& object = *objects[i];
+      if (has_marks(object) ? painted[i] && !painter.paint_within(*painted[i], object)
+                            : !painter.paint(object)) {
+        return false;
+      }
+    }
+    return true;
   };
-  return trace_pixels(box, false, paint, polygons) && edges_around(polygons, box, edges);
+  PixelPolygons polygons;
+  done = done && trace_pixels(box, false, paint, polygons) && edges_around(polygons, box, edges);
+  for (edge_list* list : painted) {
+    if (list) dl_fill_shape_free(list);
+  }
+  return done;
 }
 
 bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {

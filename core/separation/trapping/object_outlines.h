@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/dl/dl_pattern.h"
+#include "core/separation/trapping/pixel_polygons.h"
 #include "core/separation/trapping/trap_inks.h"
 #include "core/separation/trapping/widening.h"
 
@@ -49,10 +50,21 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
 // Whether it has all of them.
 [[nodiscard]] bool object_fills_box(const dl_object& object, const pixel_box& box, bool& fills);
 
+// What patterns paint.
+class PatternMarks {
+ public:
+  // Within the box, in the page's pool; null for nothing, and for what is too fine to matter.
+  [[nodiscard]] bool find_edges(const dl_pattern& pattern, const pixel_box& box, edge_list*& edges);
+
+ private:
+  const dl_pattern* last_ = nullptr;
+  PixelPolygons cell_;  // of that one
+};
+
 // Of all pixels that any of them has within the box. The edges lie in the page's pool, and are null
-// for none.
+// for none. With `marks` a pattern has only those that it paints.
 [[nodiscard]] bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,
-                                    edge_list*& edges);
+                                    edge_list*& edges, PatternMarks* marks = nullptr);
 
 // The edges of its shapes that lie clear of each other, such as the letters of a word; none where
 // it is one shape, or has thousands of outlines. They lie in the page's pool.

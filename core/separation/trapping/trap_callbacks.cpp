@@ -346,10 +346,14 @@ bool is_white(const trap_colour& colour) {
          (&colour != &kNullColour && colour.density < run->settings.record.white_density_limit);
 }
 
+// Between the dots of a light tint one sees whatever runs under it, such as letters that have
+// grown.
 bool has_opaque(const trap_colour& colour) {
+  constexpr float kCovers = 0.5f;
   if (&colour == &kNullColour)
     return std::ranges::any_of(run->objects.inks(), &trap_ink::is_opaque);
-  return find_ink(colour, [](auto& ink, float tint) { return tint > 0 && ink.is_opaque(); }) >= 0;
+  return find_ink(colour,
+                  [](auto& ink, float tint) { return tint >= kCovers && ink.is_opaque(); }) >= 0;
 }
 
 bool lacks_opaque(const trap_colour& colour) {

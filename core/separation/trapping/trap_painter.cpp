@@ -280,7 +280,7 @@ bool TrapPainter::find_veils_below(const pixel_box& box, InkSet& replaced, edge_
     replaced |= inks;
     found.push_back(&veil->first());
   }
-  return found.empty() || (edges_of_objects(found, box, veils) && store_.keep(veils));
+  return found.empty() || (edges_of_objects(found, box, veils, &marks_) && store_.keep(veils));
 }
 
 bool TrapPainter::add_beside_veils(dl_fill trap) {

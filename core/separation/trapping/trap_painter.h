@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/graphics/paths/path.h"
+#include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/trap_objects.h"
 #include "core/separation/trapping/zone_areas.h"
 
@@ -85,6 +86,7 @@ class TrapPainter {
   const std::vector<trap_ink>& inks_;
   const trap_scale scale_;
   GrowingArray<trap_object*, 8> veils_;
+  PatternMarks marks_;
 
   trap_object* selected_ = nullptr;
   std::vector<float> tints_;  // none before the first colour

@@ -58,7 +58,7 @@ void VeArea::assign(std::span<const VeOutline> outlines) {
       if (segment.kind == SegmentKind::moveto) start = pen = segment.at;
     }
     line_to(start);
-    const size_t first = outline_.runs.size();
+    const size_t first = outline_.runs.size(), first_group = outline_.groups.size();
     outline_.divide();
     double width = 0, height = 0;
     for (const VeLineRuns::Run& run : std::span(outline_.runs).subspan(first)) {
@@ -68,29 +68,28 @@ void VeArea::assign(std::span<const VeOutline> outlines) {
     const GPS_box whole = flat->box();
     box_.add(whole);
     const bool is_level = width * whole.height() < height * whole.width();
-    parts_.push_back({outline.rule, uint32_t(outline_.groups.size()), is_level});
+    parts_.push_back(
+        {outline.rule, uint32_t(first_group), uint32_t(outline_.groups.size()), is_level});
   }
 }
 
-bool VeArea::contains(GPS_point p) const {
-  if (parts_.empty()) return false;
-  uint32_t first = 0;
-  for (const auto& [rule, end, is_level] : parts_) {
-    const auto is_on_ray = [&, is_level = is_level](const GPS_box& box) {
-      return box.x0 <= p.x && box.y0 <= p.y && (is_level ? box.x1 >= p.x : box.y1 >= p.y);
+bool VeArea::contains(GPS_point p, std::span<const Part> parts) const {
+  if (parts.empty()) return false;
+  for (const Part& part : parts) {
+    const auto is_on_ray = [&](const GPS_box& box) {
+      return box.x0 <= p.x && box.y0 <= p.y && (part.is_level ? box.x1 >= p.x : box.y1 >= p.y);
     };
     int64_t winding = 0;
-    for (const VeLineRuns::Run& group : std::span(outline_.groups).subspan(first, end - first)) {
+    for (const VeLineRuns::Run& group : groups_of({&part, 1})) {
       if (!is_on_ray(group.box)) continue;
       for (const VeLineRuns::Run& run : outline_.runs_of(group)) {
         if (!is_on_ray(run.box)) continue;
         const std::span<const VeLine> lines = outline_.lines_of(run);
-        winding += is_level ? winding_by<&GPS_point::y, &GPS_point::x>(lines, p)
-                            : winding_by<&GPS_point::x, &GPS_point::y>(lines, p);
+        winding += part.is_level ? winding_by<&GPS_point::y, &GPS_point::x>(lines, p)
+                                 : winding_by<&GPS_point::x, &GPS_point::y>(lines, p);
       }
     }
-    if (!is_inside(winding, rule)) return false;
-    first = end;
+    if (!is_inside(winding, part.rule)) return false;
   }
   return true;
 }

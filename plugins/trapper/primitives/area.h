@@ -38,22 +38,30 @@ struct VeLineRuns {
 // Where all of some outlines cover.
 class VeArea {
  public:
+  struct Part {
+    FillRule rule;
+    uint32_t first, end;  // of its groups
+    bool is_level;        // a ray down meets fewer of its lines than one to the left
+  };
+
   void assign(std::span<const VeOutline> outlines);
 
-  bool contains(GPS_point p) const;
+  bool contains(GPS_point p) const { return contains(p, parts_); }
+  // The same of some of the outlines.
+  bool contains(GPS_point p, std::span<const Part> parts) const;
   // All of it, and by far: an outline near it counts against that.
   bool covers(const GPS_box& box) const;
   const VeLineRuns& outline() const { return outline_; }
+  // One for each outline.
+  std::span<const Part> parts() const { return parts_; }
+  std::span<const VeLineRuns::Run> groups_of(std::span<const Part> parts) const {
+    if (parts.empty()) return {};
+    return std::span(outline_.groups).first(parts.back().end).subspan(parts.front().first);
+  }
   // Around all that it covers.
   const GPS_box& box() const { return box_; }
 
  private:
-  struct Part {
-    FillRule rule;
-    uint32_t end;   // behind its last group
-    bool is_level;  // a ray down meets fewer of its lines than one to the left
-  };
-
   VeLineRuns outline_;
   GPS_box box_;
   Vec<Part> parts_;

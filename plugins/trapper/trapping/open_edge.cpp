@@ -175,11 +175,12 @@ void VeEdge::show_all() {
   gaps_.clear();
 }
 
-// Where the area's outline keeps farther away from a line than `reach`, the line is covered as a
-// whole or not at all, and it is hidden if that is as `when_covered` says. Other lines go to
-// `divide(line, strip)`.
+// Where these parts of the area's outline keep farther away from a line than `reach`, the line is
+// covered as a whole or not at all, and it is hidden if that is as `when_covered` says. Other lines
+// go to `divide(line, strip)`.
 template <typename Divide>
-void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide divide) {
+void VeEdge::compare(const VeArea& area, std::span<const VeArea::Part> parts, double reach,
+                     bool when_covered, Divide divide) {
   const VeLineRuns& outline = area.outline();
   Vec<const VeLineRuns::Run*> near_group, runs_near;
   // Where the line before ended.
@@ -187,7 +188,7 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
   bool is_known = false, covered = false;
   const auto take_whole = [&](uint32_t index) {
     const VeLine& line = edge_.lines[index];
-    if (!is_known || line.from != end) covered = area.contains(line.from);
+    if (!is_known || line.from != end) covered = area.contains(line.from, parts);
     is_known = true;
     end = line.to;
     if (covered == when_covered) hide(index);
@@ -238,7 +239,7 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
     }
     poll_host();
     near_group.clear();
-    for (const VeLineRuns::Run& other : outline.groups) {
+    for (const VeLineRuns::Run& other : area.groups_of(parts)) {
       if (!other.box.meets(near)) continue;
       for (const VeLineRuns::Run& run : outline.runs_of(other)) {
         if (run.box.meets(near)) near_group.push_back(&run);
@@ -277,22 +278,23 @@ void VeEdge::hide_parts(uint32_t line, Hides hides) {
 }
 
 void VeEdge::hide_under(const VeArea& area, Sides sides, double reach) {
-  compare(area, std::max(reach, kBeside), true, [&](uint32_t line, const Strip& strip) {
-    strip.divide_at_ends(near_, places_);
-    hide_parts(line, [&](double place) {
-      const GPS_point on_edge = strip.at(place);
-      const auto right = [&] { return area.contains(on_edge - strip.side()); };
-      const auto left = [&] { return area.contains(on_edge + strip.side()); };
-      if (sides == Sides::each) return right() && left();
-      return (sides != Sides::left && right()) || (sides != Sides::right && left());
-    });
-  });
+  compare(area, area.parts(), std::max(reach, kBeside), true,
+          [&](uint32_t line, const Strip& strip) {
+            strip.divide_at_ends(near_, places_);
+            hide_parts(line, [&](double place) {
+              const GPS_point on_edge = strip.at(place);
+              const auto right = [&] { return area.contains(on_edge - strip.side()); };
+              const auto left = [&] { return area.contains(on_edge + strip.side()); };
+              if (sides == Sides::each) return right() && left();
+              return (sides != Sides::left && right()) || (sides != Sides::right && left());
+            });
+          });
 }
 
 void VeEdge::hide_under_all(const VeArea& area, Sides side, double reach,
                             const std::function<bool(GPS_point)>& shows) {
   const double way = side == Sides::left ? 1 : -1;
-  compare(area, reach, true, [&](uint32_t line, const Strip& strip) {
+  compare(area, area.parts(), reach, true, [&](uint32_t line, const Strip& strip) {
     strip.divide_at_ends(near_, places_);
     hide_parts(line, [&](double place) {
       const GPS_point on_edge = strip.at(place), far = strip.side() * way;
@@ -304,7 +306,7 @@ void VeEdge::hide_under_all(const VeArea& area, Sides side, double reach,
 
 void VeEdge::hide_without(const VeArea& area, Sides side, double reach) {
   const double way = side == Sides::left ? 1 : -1;
-  compare(area, reach, false, [&](uint32_t line, const Strip& strip) {
+  compare(area, area.parts(), reach, false, [&](uint32_t line, const Strip& strip) {
     strip.divide_at_ends(near_, places_);
     hide_parts(line,
                [&](double place) { return !area.contains(strip.at(place) + strip.side() * way); });
@@ -315,7 +317,7 @@ void VeEdge::hide_unless(Covers covers, const VeArea& area, Sides side, double r
   const bool when_covered = covers == Covers::nothing;
   const double way = side == Sides::left ? 1 : -1;
   const auto [lowest, highest] = std::minmax({way * kBeside, way * reach});
-  compare(area, reach, when_covered, [&](uint32_t line, const Strip& strip) {
+  compare(area, area.parts(), reach, when_covered, [&](uint32_t line, const Strip& strip) {
     near_.clear();
     for (const VeLine* other : lines_near_) strip.add_part_of(*other, lowest, highest, near_);
     strip.divide_at_ends(near_, places_);
@@ -329,18 +331,24 @@ void VeEdge::hide_unless(Covers covers, const VeArea& area, Sides side, double r
 
 void VeEdge::hide_beyond(const VeArea& area, Where where, double reach) {
   const bool inside = where == Where::inside;
-  compare(area, reach, inside, [&](uint32_t line, const Strip& strip) {
-    for (const auto& [from, to] : near_) {
-      strip.divide_at(from - reach, places_);
-      strip.divide_at(to + reach, places_);
-    }
-    hide_parts(line, [&](double place) {
-      const auto reaches = [&](const auto& part) {
-        return part.first - reach <= place && place <= part.second + reach;
-      };
-      return std::ranges::none_of(near_, reaches) && area.contains(strip.at(place)) == inside;
+  const auto hide_beyond_parts = [&](std::span<const VeArea::Part> parts) {
+    compare(area, parts, reach, inside, [&](uint32_t line, const Strip& strip) {
+      for (const auto& [from, to] : near_) {
+        strip.divide_at(from - reach, places_);
+        strip.divide_at(to + reach, places_);
+      }
+      hide_parts(line, [&](double place) {
+        const auto reaches = [&](const auto& part) {
+          return part.first - reach <= place && place <= part.second + reach;
+        };
+        return std::ranges::none_of(near_, reaches) &&
+               area.contains(strip.at(place), parts) == inside;
+      });
     });
-  });
+  };
+  if (inside || area.parts().empty()) return hide_beyond_parts(area.parts());
+  // What is far from a clipped shape may be near its clip, whose sides are no edges there.
+  for (const VeArea::Part& part : area.parts()) hide_beyond_parts({&part, 1});
 }
 
 double VeEdge::hidden_length() const {

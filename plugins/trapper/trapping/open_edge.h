@@ -75,7 +75,8 @@ class VeEdge {
   };
 
   template <typename Divide>
-  void compare(const VeArea& area, double reach, bool when_covered, Divide divide);
+  void compare(const VeArea& area, std::span<const VeArea::Part> parts, double reach,
+               bool when_covered, Divide divide);
   template <typename Hides>
   void hide_parts(uint32_t line, Hides hides);
   void hide(uint32_t line);

@@ -141,7 +141,7 @@ PathRef rings_near(const PathRef& cut, VePrim& prim, VeVp& viewport) {
 VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewport) {
   const bool is_own = &info.receiver == &prim;
   if (!is_own && RipColour::of(prim).overprints()) return {GPS_new_path()};
-  if (!is_own && vePrimText(prim) && !VePrimsZoneIntersect(prim, info.receiver)) {
+  if (!is_own && !VePrimsZoneIntersect(prim, info.receiver)) {
     return {GPS_new_path()};
   }
   const VePathKey key = {.kind = CachedPathKind::real_choke, .other = &info.spreader};
