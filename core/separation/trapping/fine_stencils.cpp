@@ -787,6 +787,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
     bool on_picture;
     if (!lies_on_picture(run, object, on_picture)) return false;
     is_fine = !on_picture;
+    if (on_picture) object.line_width = specks.width;
   }
   if (!is_fine) return true;
   const double growth = std::min(

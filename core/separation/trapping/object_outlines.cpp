@@ -357,29 +357,48 @@ std::array<int32_t, 8> rows_down(const pixel_box& box) {
 }
 
 // What a ground is denser than but for `share` of it, going by a few pixels in some rows of a
-// shape. `runs_in` appends the shape's runs in a row.
+// shape. `runs_in` appends the shape's runs in a row. Labels are turned on a sheet, and mirrored
+// for film: the places are the same ones then.
 template <typename RunsIn, typename Paint>
 bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
                     const trap_ground& ground, double share, RunsIn&& runs_in, Paint&& paint,
                     float& density) {
-  constexpr int32_t kAside = 128;
+  constexpr int32_t kPixels = 128;
+  constexpr std::array<int32_t, 8> kAcross = {2, 3, 0, 1, 1, 0, 3, 2};
   GroundInks inks(ground, nullptr);
   std::vector<PixelStretch> runs;
   std::vector<float> row, found;
-  for (int32_t i = 0; i < 8; ++i) {
-    const int32_t y = rows[size_t(i)], across = i * 5 % 8;
-    runs.clear();
-    if (!runs_in(pixel_box{box.x1, y, box.x2, y}, runs)) return false;
-    if (runs.empty()) continue;
-    const auto [first, last] = runs[size_t(place_in(std::ssize(runs), across))];
-    const int32_t x = first + place_in(int64_t{last} - first + 1, across);
-    const pixel_box part = {std::max(x - kAside, box.x1), y, std::min(x + kAside, box.x2), y};
+  const auto look_at = [&](const pixel_box& part) {
     if (!densities_of(part, inks, paint, row)) return false;
     for (const PixelStretch& run : runs) {
       for (int32_t at = std::max(run.first, part.x1); at <= std::min(run.last, part.x2); ++at) {
         const float there = row[size_t(at - (part.x1 & ~31))];
         if (there >= 0) found.push_back(there);
       }
+    }
+    return true;
+  };
+  // Around a pixel of the shape.
+  const auto look_around = [&](int64_t pixel, int32_t y) {
+    auto run = runs.begin();
+    for (; pixel > run->last - run->first; ++run) pixel -= run->last - run->first + 1;
+    const auto x = int32_t(run->first + pixel);
+    return look_at({std::max(x - kPixels / 2, box.x1), y, std::min(x + kPixels / 2, box.x2), y});
+  };
+  for (size_t i = 0; i < rows.size(); ++i) {
+    const pixel_box whole = {box.x1, rows[i], box.x2, rows[i]};
+    runs.clear();
+    if (!runs_in(whole, runs)) return false;
+    if (runs.empty()) continue;
+    if (box.x2 - box.x1 < 2 * kPixels) {
+      if (!look_at(whole)) return false;
+      continue;
+    }
+    int64_t pixels = 0;
+    for (const PixelStretch& run : runs) pixels += run.last - run.first + 1;
+    if (!look_around(place_in(pixels, kAcross[i]), rows[i]) ||
+        !look_around(place_in(pixels, 7 - kAcross[i]), rows[i])) {
+      return false;
     }
   }
   density = kNoDensity;
@@ -739,7 +758,7 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
     if (!trace_pixels(bounds, false, paint, all)) return false;
   }
   std::vector<Shape> found;
-  size_t polygons = 0;
+  size_t polygons = 0, lines = 0;
   const bool is_few = for_polygons(std::span(all), [&](std::span<const polygon_point> polygon) {
     Shape shape = {kNoPixels, false, {polygon.begin(), polygon.end()}};
     int64_t area = 0;
@@ -750,6 +769,9 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
       last = &point;
     }
     shape.goes_left = area < 0;
+    constexpr int64_t kLong = 10;  // times as its width: letters aren't
+    const int64_t side = std::max(shape.box.x2 - shape.box.x1, shape.box.y2 - shape.box.y1);
+    lines += std::abs(area) / 2 * kLong < side * side;
     // Slanted letters reach into each other's boxes, and holes lie in their letter's.
     const auto is_apart = [&](const Shape& other) {
       pixel_box both;
@@ -769,6 +791,9 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
     return ++polygons <= kMostPolygons;
   });
   if (!is_few || found.size() < 2) return true;
+  // What an engraving takes of a trap goes by the gaps between its lines.
+  constexpr size_t kManyEdges = 2000;
+  if (fill.edges->run_count > kManyEdges && 2 * lines > count) return true;
   for (const Shape& shape : found) {
     if (!edges_around(shape.polygons, box, shapes.emplace_back())) return false;
   }
@@ -816,11 +841,11 @@ bool density_below(std::span<const dl_member> shape, const pixel_box& box,
              for_runs_of_object(*piece.object, part, each);
     });
   };
-  bool found_shape = false;
+  int64_t found = 0;  // pixels
   const auto runs_in = [&](const pixel_box& row, std::vector<PixelStretch>& runs) {
     return for_runs(row, [&](int32_t, int32_t x1, int32_t x2) {
       runs.push_back({x1, x2});
-      found_shape = true;
+      found += x2 - x1 + 1;
     });
   };
   const auto paint = [&](CoverPainter& painter) {
@@ -828,17 +853,22 @@ bool density_below(std::span<const dl_member> shape, const pixel_box& box,
                                [&](const dl_object* object) { return painter.paint(*object); });
   };
   if (!middle_density(box, rows_down(box), ground, share, runs_in, paint, density)) return false;
-  if (found_shape) return true;
-  // Frames and rules may have nothing there.
-  std::vector<int32_t> taken;
-  const auto take = [&](int32_t y, int32_t, int32_t) {
-    if (taken.empty() || taken.back() != y) taken.push_back(y);
+  constexpr int64_t kHollow = 10;
+  if (found * kHollow >= 8 * (int64_t{box.x2} - box.x1)) return true;
+  // Frames and rules have little there: most of it lies in a few other rows.
+  std::vector<std::pair<int32_t, int64_t>> taken;  // rows, and the pixels up to their ends
+  const auto take = [&](int32_t y, int32_t x1, int32_t x2) {
+    const int64_t before = taken.empty() ? 0 : taken.back().second;
+    if (taken.empty() || taken.back().first != y) taken.emplace_back(y, before);
+    taken.back().second += x2 - x1 + 1;
   };
   if (!for_runs(box, take)) return false;
   if (taken.empty()) return true;
   std::array<int32_t, 8> rows;
   for (int32_t i = 0; i < 8; ++i) {
-    rows[size_t(i)] = taken[size_t(place_in(std::ssize(taken), i))];
+    const int64_t place = (2 * i + 1) * taken.back().second / 16;
+    const auto ends_behind = [&](const auto& row) { return row.second > place; };
+    rows[size_t(i)] = std::ranges::find_if(taken, ends_behind)->first;
   }
   return middle_density(box, rows, ground, share, runs_in, paint, density);
 }

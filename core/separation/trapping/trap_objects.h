@@ -41,6 +41,7 @@ struct trap_object {
   InkSet solid_below = 0;        // and those that it has in common with the black around it
   bool is_veil = false;          // varied, and the colours below it are still to be seen
   bool is_fine = false;          // a stencil whose traps the plug-in doesn't make
+  double line_width = 0;         // pixels, of a traced engraving whose traps it makes
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};

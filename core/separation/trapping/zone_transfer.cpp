@@ -420,7 +420,7 @@ class Transfer {
   bool shape(const trap_object& object, const dl_clip_element* clip, const pixel_box& box) {
     const dl_object& first = object.first();
     const bool single = object.pieces.size() == 1, varied = !object.colour;
-    const double stroke_width = stroke_width_of(first);
+    const double stroke_width = stroke_width_of(object);
     if (!clip_to_shading(first.state->pattern, box)) return false;
     if (single && !varied && first.kind == DlKind::rect && first.trap_role != TrapRole::text) {
       return name(object) && fill_box(object.box, stroke_width);
@@ -435,10 +435,10 @@ class Transfer {
   }
 
   // No line is thinner than a pixel on paper; 0 stands for what is none.
-  static double stroke_width_of(const dl_object& object) {
-    if (object.trap_role != TrapRole::stroke) return 0;
+  static double stroke_width_of(const trap_object& object) {
     const double pixel = 72 / std::max(page_frame.resolution_x, page_frame.resolution_y);
-    return std::max<double>(object.trap_size, pixel);
+    if (object.first().trap_role != TrapRole::stroke) return object.line_width * pixel;
+    return std::max<double>(object.first().trap_size, pixel);
   }
 
   bool make_outline(const trap_object& object, const pixel_box& box) {

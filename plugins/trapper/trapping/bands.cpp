@@ -104,8 +104,10 @@ class BandSeer {
   }
 
   bool has_trap_with_seen() const {
-    return seen_ && (vePrimIsIndeterminate(*seen_) ||
-                     veColorsRequireTrap(RipColour::of(prim_), RipColour::of(*seen_)));
+    if (!seen_ || vePrimIsIndeterminate(*seen_)) return seen_;
+    const RipColour colour = RipColour::of(prim_), other = RipColour::of(*seen_);
+    // The inks under a rich black stay back from white.
+    return colour.is_black() ? other.is_white() : veColorsRequireTrap(colour, other);
   }
 
   // Not much less than a whole one where a little more width would leave that.
@@ -205,12 +207,14 @@ void close_gaps(Vec<Piece>& pieces, double longest) {
 const VeBand& veBandOf(VePrim& prim, VeVp& viewport) {
   static const VeBand none;
   if (!(ve().params.trap_width_ratio_limit > 0) || !prim.object || vePrimIsIndeterminate(prim) ||
-      vePrimText(prim) || RipColour::of(prim).is_black()) {
+      vePrimText(prim)) {
     return none;
   }
   const auto [known, is_new] = viewport.bands.try_emplace(&prim);
   if (is_new) {
-    const double enough = kEnough * VeGetCurDefaultSpreadWidth(kNormalWidth);
+    const bool is_black = RipColour::of(prim).is_black();
+    const double enough =
+        kEnough * VeGetCurDefaultSpreadWidth(is_black ? kBlackWidth : kNormalWidth);
     known->second = BandSeer(prim, enough, viewport).find_contour();
   }
   return known->second;
@@ -218,7 +222,11 @@ const VeBand& veBandOf(VePrim& prim, VeVp& viewport) {
 
 Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& edge,
                                      double line_width, VeVp& viewport) {
-  if (vePrimIsIndeterminate(info.spreader)) return {{line_width, edge}};
+  // Black hides what runs under it, but not what stays back.
+  if (vePrimIsIndeterminate(info.spreader) ||
+      (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)) {
+    return {{line_width, edge}};
+  }
   const VeBand& contour = veBandOf(info.receiver, viewport);
   const double reach = line_width / (info.centre_line ? 1 : 2);
   const double narrow = line_width * contour.trap / reach;

@@ -105,7 +105,7 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
   if (vePrimIsGradient(info.receiver)) {
     most = std::min(most, mean_width(info.receiver) * ve().params.trap_width_ratio_limit);
   }
-  if (vePrimIsIndeterminate(info.spreader)) {
+  if (vePrimIsIndeterminate(info.spreader) && !info.receiver_colour.is_black()) {
     const VeBand& contour = veBandOf(info.receiver, *ve().current_vp);
     // As much as of a line that shows with one of its halves.
     if (!contour.has_room) most = std::min(most, 2 * contour.trap);
