@@ -5,16 +5,15 @@
 #include <numeric>
 #include <utility>
 
+#include "core/dl/clip_slices.h"
 #include "core/dl/display_list.h"
 #include "core/dl/shape_description.h"
-#include "core/geometry/edge_scan.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/gstate_tags.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
-#include "core/graphics/paths/path_shape.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/interp/vm.h"
@@ -72,68 +71,6 @@ bool element_equals(const dl_clip_element& a, const dl_clip_element& b) {
          !a.shape == !b.shape && (!a.shape || dl_shapes_equal(*a.shape, *b.shape));
 }
 
-// Adds the runs of a row from `x` on; none once `left` is used up.
-bool add_runs(std::span<const bool> row, int32_t x, int32_t y, int64_t& left,
-              EdgeBuilder& builder) {
-  for (auto first = std::ranges::find(row, true); first != row.end() && left-- > 0;) {
-    const auto end = std::find(first, row.end(), false);
-    const auto x1 = int32_t(x + (first - row.begin())), x2 = int32_t(x + (end - row.begin()) - 1);
-    builder.edge_moveto(x1, y);
-    if (!builder.fill_edge_lineto(x2, y) || !builder.fill_edge_lineto(x1, y)) return false;
-    first = std::find(end, row.end(), true);
-  }
-  return left >= 0;
-}
-
-// Some programs cut a round shape into thousands of slices with gaps narrower than a pixel. Once it
-// is turned, each row meets them all, each time that the clip is drawn, and edges that go from
-// pixel to pixel leave dots open between them. So it becomes the pixels that it touches, as a finer
-// raster shows them.
-bool find_pixels(dl_clip_element& element, const path_record& path) {
-  constexpr int64_t kManyOnARow = 16, kFewer = 16;
-  constexpr int32_t kFine = 8;
-  const pixel_box& box = element.box;
-  int64_t edges = 0;
-  for (const edge_chain& chain : std::span(element.shape->chains(), element.shape->chain_count)) {
-    edges += std::max(std::min(chain.bottom, box.y2) - std::max(chain.y, box.y1), 0);
-  }
-  if (edges < kManyOnARow * (box.y2 - box.y1 + 1)) return true;
-
-  OwnedPath fine_path;
-  GrowingArray<bool, 1> row;
-  edge_list* shape;
-  constexpr double kSameSlack = (kFine - 1) * kPixelSlack;
-  const pixel_box fine_box = {box.x1 * kFine, box.y1 * kFine, (box.x2 + 1) * kFine - 1,
-                              (box.y2 + 1) * kFine - 1};
-  if (!path_copy(fine_path, path) || !row.resize(size_t(box.x2 - box.x1) + 1)) return false;
-  path_transform(fine_path, {kFine, 0, 0, kFine, kSameSlack, kSameSlack});
-  if (!path_to_edge_list(fine_path.first_subpath, fine_box, shape)) return false;
-  if (!shape) return true;
-
-  EdgeBuilder builder(box);
-  int64_t left = edges / kFewer;
-  int32_t y = box.y1;
-  std::ranges::fill(row, false);
-  const auto end_row = [&] {
-    const bool added = add_runs(row, box.x1, y, left, builder);
-    std::ranges::fill(row, false);
-    return added;
-  };
-  const auto touch = [&](int32_t fine_y, int32_t x1, int32_t x2) {
-    if (fine_y / kFine != y && !end_row()) return false;
-    y = fine_y / kFine;
-    std::fill(&row[size_t(x1 / kFine - box.x1)], &row[size_t(x2 / kFine - box.x1)] + 1, true);
-    return true;
-  };
-  const bool done = EdgeScan(*shape, element.rule, fine_box).run(touch) && end_row();
-  dl_fill_shape_free(shape);
-  if (left < 0) return true;  // it has as many gaps
-  edge_list* pixels = nullptr;
-  if (!done || !builder.edge_list_close(pixels)) return false;
-  element.pixels = pixels;
-  return true;
-}
-
 // The shared element equal to this one, whose shape is freed or taken over; null after VMerror.
 const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* shape = nullptr,
                                       const path_record* path = nullptr) {
@@ -142,7 +79,7 @@ const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* 
                            [&](const dl_clip_element& one) { return element_equals(one, wanted); });
   if (known) return dl_fill_shape_free(shape), known;
   dl_clip_element* added = add_copy(tables.elements, wanted);
-  return !added || !shape || find_pixels(*added, *path) ? added : nullptr;
+  return !added || !shape || close_slices(*added, *path) ? added : nullptr;
 }
 
 const dl_state* intern_state(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern,

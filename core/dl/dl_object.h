@@ -23,7 +23,7 @@ struct dl_clip_element {
   bool outside;                                       // the shape's area is taken away
   dl_clip_element* next;                              // in its hash chain
   const dl_shape_description* description = nullptr;  // of a simple shape, while recombining
-  // The same pixels with fewer edges, for the nonzero rule; null where the shape has few.
+  // Of a shape made of thousands of slices, the pixels between them as well, for the nonzero rule.
   const edge_list* pixels = nullptr;
 
   // The newest shape of the whole clip, null when it is a box.

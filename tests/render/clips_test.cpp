@@ -85,6 +85,23 @@ TEST_F(ClipsTest, aTurnedClipOfSlicesHasNoDotsBetweenThem) {
   }
 }
 
+// On plates even their gaps of a hundredth of a millimetre may be pixels wide.
+TEST_F(ClipsTest, gapsThatNoPressKeepsOpenAreNone) {
+  for (const int angle : {0, 17, 90}) {
+    ASSERT_EQ(run("<< /PageSize [192 192] /HWResolution [1200 1200] >> setpagedevice 0 setgray "
+                  "96 96 translate .06 dup scale " +
+                  std::to_string(angle) +
+                  " rotate newpath -1500 2.9 1500 { /y exch def /w 2250000 y dup mul sub sqrt def "
+                  "w neg y moveto w y lineto closepath } for clip newpath "
+                  "-1600 -1600 3200 3200 rectfill showpage"),
+              "");
+    const KeptPage& page = kept_pages.back();
+    int inked = 0;
+    for (int32_t y = 0; y < 3200; ++y) inked += page.pixel(1600, y)[0] == 255;
+    EXPECT_NEAR(inked, 3000, 6) << angle;
+  }
+}
+
 // Marks under different clips of one nest use what they have in common.
 TEST_F(ClipsTest, nestedClipsComeAndGo) {
   ASSERT_EQ(run("<< /PageSize [150 150] >> setpagedevice 0 setgray "
