@@ -71,12 +71,13 @@ TEST_F(ClipsTest, aTurnedClipOfSlicesHasNoDotsBetweenThem) {
                   "w neg y moveto w y lineto w y .9 add lineto w neg y .9 add lineto closepath } "
                   "for clip newpath -150 -150 300 300 rectfill showpage"),
               "");
-    const KeptPage& page = kept_pages.back();
+    const std::vector<uint8_t> pixels = kept_pages.back().raster();
+    const size_t row = pixels.size() / 300;
     int wrong = 0;
-    for (int32_t y = 0; y < 300; ++y) {
-      for (int32_t x = 0; x < 300; ++x) {
-        const double distance = std::hypot(x - 149.5, y - 149.5);
-        const bool inked = page.pixel(x, y)[0] == 255;
+    for (size_t y = 0; y < 300; ++y) {
+      for (size_t x = 0; x < 300; ++x) {
+        const double distance = std::hypot(double(x) - 149.5, double(y) - 149.5);
+        const bool inked = pixels[y * row + x] == 255;
         if (distance < 123) wrong += !inked;
         if (distance > 128) wrong += inked;
       }
@@ -95,9 +96,10 @@ TEST_F(ClipsTest, gapsThatNoPressKeepsOpenAreNone) {
                   "w neg y moveto w y lineto closepath } for clip newpath "
                   "-1600 -1600 3200 3200 rectfill showpage"),
               "");
-    const KeptPage& page = kept_pages.back();
+    const std::vector<uint8_t> pixels = kept_pages.back().raster();
+    const size_t row = pixels.size() / 3200;
     int inked = 0;
-    for (int32_t y = 0; y < 3200; ++y) inked += page.pixel(1600, y)[0] == 255;
+    for (size_t y = 0; y < 3200; ++y) inked += pixels[y * row + 1600] == 255;
     EXPECT_NEAR(inked, 3000, 6) << angle;
   }
 }
