@@ -116,10 +116,12 @@ bool close_slices(dl_clip_element& element, const path_record& path) {
   constexpr int64_t kManyOnARow = 16, kFewer = 16, kManySlices = 1000;
   constexpr int32_t kFine = 8;
   constexpr double kClosed = 1200;  // gaps of two pixels there, which no press keeps open
+  constexpr double kWidest = 4;     // a job may ask for any resolution
   const pixel_box& box = element.box;
   const std::span chains(element.shape->chains(), element.shape->chain_count);
   const int64_t rows = box.y2 - box.y1 + 1, slices = std::ssize(chains);
-  const auto radius = size_t(std::min(page_frame.resolution_x, page_frame.resolution_y) / kClosed);
+  const auto radius = size_t(
+      std::min({page_frame.resolution_x / kClosed, page_frame.resolution_y / kClosed, kWidest}));
   int64_t edges = 0;
   for (const edge_chain& chain : chains) {
     edges += std::max(std::min(chain.bottom, box.y2) - std::max(chain.y, box.y1), 0);

@@ -659,13 +659,6 @@ class ColumnRuns {
   int64_t count_ = 0;
 };
 
-// As a program writes it that traces an engraving.
-bool is_drawing(const dl_object& object) {
-  constexpr size_t kManyEdges = 2000;
-  return object.kind == DlKind::fill &&
-         static_cast<const dl_fill&>(object).edges->run_count > kManyEdges;
-}
-
 struct Specks {
   int64_t runs = 0;  // of pixels; none in a letter
   bool coarse = false;

@@ -682,20 +682,19 @@ bool object_fills_box(const dl_object& object, const pixel_box& box, bool& fills
 bool PatternMarks::find_edges(const dl_pattern& pattern, const pixel_box& box, edge_list*& edges) {
   constexpr size_t kMostPoints = 1 << 16;
   edges = nullptr;
-  if (last_ != &pattern) {
-    cell_.clear();
+  const auto [cell, is_new] = cells_.try_emplace(&pattern);
+  if (is_new) {
     const auto paint = [&](RenderContext& context) {
       return CoverPainter(context, nullptr).paint(pattern.cell);
     };
-    if (!trace_pixels(pattern.cell.bounds, false, paint, cell_)) return false;
-    last_ = &pattern;
+    if (!trace_pixels(pattern.cell.bounds, false, paint, cell->second)) return false;
   }
   PixelPolygons polygons;
   TileWalk tiles(pattern.lattice, pattern.cell.bounds, box);
   while (tiles.next_row()) {
     for (int32_t dx, dy; tiles.next_tile(dx, dy);) {
       if (polygons.size() > kMostPoints) return true;
-      for (const auto& [x, y, starts] : cell_) {
+      for (const auto& [x, y, starts] : cell->second) {
         if (!polygons.push({x + dx, y + dy, starts})) return false;
       }
     }
@@ -731,6 +730,12 @@ bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box
     if (list) dl_fill_shape_free(list);
   }
   return done;
+}
+
+bool is_drawing(const dl_object& object) {
+  constexpr size_t kManyEdges = 2000;
+  return object.kind == DlKind::fill &&
+         static_cast<const dl_fill&>(object).edges->run_count > kManyEdges;
 }
 
 bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
@@ -792,8 +797,7 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
   });
   if (!is_few || found.size() < 2) return true;
   // What an engraving takes of a trap goes by the gaps between its lines.
-  constexpr size_t kManyEdges = 2000;
-  if (fill.edges->run_count > kManyEdges && 2 * lines > count) return true;
+  if (is_drawing(fill) && 2 * lines > count) return true;
   for (const Shape& shape : found) {
     if (!edges_around(shape.polygons, box, shapes.emplace_back())) return false;
   }

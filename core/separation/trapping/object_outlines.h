@@ -2,6 +2,7 @@
 // else from their pixels. All are appended.
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "core/dl/dl_pattern.h"
@@ -57,8 +58,7 @@ class PatternMarks {
   [[nodiscard]] bool find_edges(const dl_pattern& pattern, const pixel_box& box, edge_list*& edges);
 
  private:
-  const dl_pattern* last_ = nullptr;
-  PixelPolygons cell_;  // of that one
+  std::map<const dl_pattern*, PixelPolygons> cells_;
 };
 
 // Of all pixels that any of them has within the box. The edges lie in the page's pool, and are null
@@ -66,8 +66,11 @@ class PatternMarks {
 [[nodiscard]] bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,
                                     edge_list*& edges, PatternMarks* marks = nullptr);
 
+// As a program writes it that traces an engraving.
+bool is_drawing(const dl_object& object);
+
 // The edges of its shapes that lie clear of each other, such as the letters of a word; none where
-// it is one shape, or has thousands of outlines. They lie in the page's pool.
+// it is one shape, has thousands of outlines, or is an engraving. They lie in the page's pool.
 [[nodiscard]] bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes);
 
 // What a trap lies on.
