@@ -13,6 +13,8 @@ struct page_frame_record {
   uint32_t serial = 0;
   double resolution_x = 72;  // pixels an inch
   double resolution_y = 72;
+  // So many pixels either way become one when a smoothed page leaves. Bands have a multiple of it.
+  int32_t resampling_factor = 1;
   // Its place in the raster, which may have the media's margins around it.
   pixel_box page = {0, 0, INT32_MAX, INT32_MAX};
   bool imposition = false;

@@ -63,7 +63,7 @@ bool limit_for_accelerator(const BandRaster& raster, const PagePlates& plates, i
   const size_t row = size_t(row_bytes(raster.width, page_runs.screen_bit_depth)) * plates.planes();
   if (most_bytes > 0) lines = int32_t(std::min(size_t(lines), size_t(most_bytes) / row));
   if (most_lines > 0) lines = std::min(lines, most_lines);
-  lines -= lines % page_device.resampling_factor;
+  lines -= lines % page_frame.resampling_factor;
   return lines > 0 || raise_error(PsError::VMerror);
 }
 
@@ -81,7 +81,7 @@ bool choose_lines(const BandRaster& raster, int32_t planes, int32_t& lines) {
   double mask_row = row_bytes(raster.width, 1);
   double row = double(raster.bytes_per_row) * planes;
   double available = double(boot_settings.band_memory) - 2 * mask_row;
-  const int32_t factor = page_device.resampling_factor;
+  const int32_t factor = page_frame.resampling_factor;
   const auto whole = std::ceil(double(raster.height) / factor) * factor;
   for (int shares = 1;; ++shares) {
     double fit = std::floor(available / (5 * mask_row + kept * row + shares * row));
@@ -97,7 +97,7 @@ bool choose_lines(const BandRaster& raster, int32_t planes, int32_t& lines) {
 }
 
 int32_t bands_for_trimming(int32_t most_lines) {
-  const int32_t step = trim_step(), factor = page_device.resampling_factor;
+  const int32_t step = trim_step(), factor = page_frame.resampling_factor;
   int32_t bands = (step + most_lines - 1) / most_lines;
   while (step % bands || step / bands % factor) ++bands;
   return step / bands;
@@ -127,7 +127,7 @@ bool announce_color_bits(const BandRaster& raster, const PagePlates& plates) {
 
 int32_t trim_step() {
   constexpr double kStepsAnInch = 16;
-  const int32_t factor = page_device.resampling_factor;
+  const int32_t factor = page_frame.resampling_factor;
   const double steps = page_frame.resolution_y / kStepsAnInch / factor;
   return static_cast<int32_t>(std::clamp(steps, 1.0, 1e6)) * factor;
 }

@@ -205,7 +205,7 @@ bool page_device_apply(bool new_colorants) {
   page_device.insert_sheet = is_true(value[kInsertSheet]);
   int32_t factor = is_given(value[kResamplingFactor]) ? value[kResamplingFactor]->integer : 1;
   if (factor < 0) return raise_error(PsError::configurationerror);
-  page_device.resampling_factor = std::max(factor, 1);
+  page_frame.resampling_factor = std::max(factor, 1);
   set_event_hook_flags(true);
   return read_convert_all(*value[kConvertAll]) && check_cie_details(*value[kCieDetails]) &&
          page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants()) &&

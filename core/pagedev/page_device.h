@@ -26,13 +26,12 @@ enum PageOutputError : int32_t {
 // state holds the rest.
 struct page_device_state {
   bool trim_page = false;
-  int32_t job_number = -1;        // -1: that of the running job
-  bool insert_sheet = false;      // pages without a raster
-  int32_t resampling_factor = 1;  // band heights are multiples of it
-  bool keep_page = false;         // the request in progress does not end the page
-  bool page_stays = false;        // copypage: what is output now will be painted on
-  int32_t page_count = 0;         // shown on this device; given to BeginPage and EndPage
-  int32_t pages_rendered = 0;     // of the job; the page output controller's PageNumber
+  int32_t job_number = -1;     // -1: that of the running job
+  bool insert_sheet = false;   // pages without a raster
+  bool keep_page = false;      // the request in progress does not end the page
+  bool page_stays = false;     // copypage: what is output now will be painted on
+  int32_t page_count = 0;      // shown on this device; given to BeginPage and EndPage
+  int32_t pages_rendered = 0;  // of the job; the page output controller's PageNumber
 };
 extern page_device_state page_device;
 

@@ -104,6 +104,23 @@ class Plots(Printing):
                          [(255, 255, 255), (0, 0, 0), (255, 0, 0), (0, 255, 0), (255, 255, 0),
                           (0, 0, 255), (255, 0, 255), (0, 255, 255)])
         self.assertIn(ink(page)[900, 50:150].sum(), (14, 15))
+        (page,) = self.pages(plot, "--raster gray --dpi 1016 --size 72 72")
+        self.assertEqual([page.getpixel((100 * n, 900)) for n in range(8)], [255] + 7 * [0])
+
+    def test_lettering_shows_through_tints_and_patterns(self):
+        raster = numpy.eye(8, dtype=int)
+        fills = {b"": 0, b"FT10,25;": .25, b"RF2,8,8," + ",".join(map(str, raster.flat)).encode() + b";FT11,2;": 1 / 8,
+                 b"TR0;FT10,25;": 1}
+        pages = {fill: self.page(b"IN;SP1;SI1,1;PU500,500;LBROOM\3" + (b"PU0,0;" + fill + b"RR4000,2000;" if fill else b""),
+                                 "--raster mono --dpi 600 --size 300 150") for fill in fills}
+        text = pages[b""]
+        for fill, share in fills.items():
+            area = pages[fill][-1100:-50, 50:2300]
+            if 0 < share < 1:
+                self.assertEqual((text & ~pages[fill]).sum(), 0)
+                self.assertAlmostEqual(area[:400].mean(), share, delta=.01)
+            elif share:
+                self.assertGreater((text & ~pages[fill]).sum(), 1000)
 
 
 class Pictures(Printing):

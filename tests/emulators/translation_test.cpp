@@ -63,6 +63,7 @@ TEST_F(Translating, Hpgl) {
       {{"IN;SP1;PU0,0;pa PD100,0", " IN\n1 SP\n0 0 PU\n100 0 PD\n"},
        {"PR1-2+3.5,-4PA10,2x;", "1 -2 +3.5 -4 PR\n10 2! PA\n"},
        {"LBa(b\\'\r\n\3DT#;LBc#IN;LB#\3", "(a\\(b\\\\\\'\\r\n)  LB\n DT\n(c)  LB\n IN\n(#)  LB\n"},
+       {"DT#;DT;LBa;#\3", " DT\n DT\n(a;#)  LB\n"},
        {"SM);SM;", "(\\))  SM\n SM\n"},
        {"PE7Ge b\r\nb_<=GeGe:c>cbc;PE\xc7\xbf<\xbf\xc2;PE;",
         "100 -1 -1 0 0 0 PE\n100 100 1 1 PE\n2 SP\n-0.2500 0.5000 0 0 PE\n4 0 0 0 PE\n0 -1 0 1 "

@@ -28,6 +28,18 @@ std::string shape_of(const TiffFile& tiff) {
   return text;
 }
 
+// The lines of a program that the manual shows behind these words.
+std::string shown_behind(const std::string& page, const std::string& words) {
+  std::ifstream stream(in_project("docs/" + page));
+  std::string line, program;
+  while (std::getline(stream, line) && line.find(words) == line.npos) {
+  }
+  while (std::getline(stream, line) && (line.empty() || line.starts_with("    "))) {
+    program += line + "\n";
+  }
+  return program;
+}
+
 TEST(PageSetup, PutsThePageInItsPlace) {
   const struct {
     const char *keys, *shape, *job = "";
@@ -62,16 +74,32 @@ TEST(PageSetup, PutsThePageInItsPlace) {
   }
 }
 
-// The lines of a program that the manual shows behind these words.
-std::string shown_behind(const std::string& page, const std::string& words) {
-  std::ifstream stream(in_project("docs/" + page));
-  std::string line, program;
-  while (std::getline(stream, line) && line.find(words) == line.npos) {
+TEST(PageSetup, GivesPlotsTheirSheetsByTheFeatureInTheManual) {
+  Server server;
+  fs::create_directory(server.dv / "Page Features");
+  server.dv.write("Page Features/plots",
+                  shown_behind("printer-languages.md", "each plot comes on its own sheet"));
+  server.set(Server::kProof, "/CSSID 2 /Feature true /FeatureFile (plots)");
+  server.drop("plot", "IN;PS1524,3048;SP1;PW.35;PU0,0;PD1016,1016;PG;");
+  const std::string said = server.run();
+  EXPECT_EQ(shape_of(TiffFile(server.dv / "Output/Proof/1. plot00.TIF")), "216 by 108: 0 35 72 107")
+      << said;
+}
+
+TEST(PageSetup, TheThinnestLineIsAPixelWideOnASmoothedPage) {
+  for (const char* smoothing : {"None", "4x4", "8x8"}) {
+    Server server;
+    server.set(Server::kProof, "/TiffAntiAlias (" + std::string(smoothing) + ")");
+    server.drop("plan",
+                "0 setlinewidth 10 10 moveto 60 10 lineto 10 20.3 moveto 60 60 lineto "
+                "stroke");
+    const std::string said = server.run();
+    const TiffFile page(server.dv / "Output/Proof/1. plan00.TIF");
+    ASSERT_EQ(page.value(262), 0u);
+    double ink = 0;
+    for (uint8_t dots : page.data()) ink += dots / 255.0;
+    EXPECT_NEAR(ink, 112, 12) << smoothing << said;
   }
-  while (std::getline(stream, line) && (line.empty() || line.starts_with("    "))) {
-    program += line + "\n";
-  }
-  return program;
 }
 
 // But office programs tell the box of what they paint, too, and place that on a page of their own.

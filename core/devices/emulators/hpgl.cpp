@@ -282,7 +282,7 @@ class Hpgl {
         copy_symbol(byte, text);
         break;
       case State::terminator:
-        terminator_ = byte;
+        terminator_ = byte == ';' ? kEndOfText : byte;  // which ends the command, as any
         state_ = State::parameters;
         break;
       case State::encoded:

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/graphics/page_frame.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/interp/parameters/system_params.h"
 
@@ -97,6 +98,12 @@ StrokePen make_pen(const stroke_params& params) {
     pen.adjust = true;
     thin = width == 0;
     if (thin) width = 1;
+  }
+  if (width == 0 && page_frame.resampling_factor > 1) {
+    // The thinnest line would be next to white on a smoothed page. Both of its edges are painted.
+    const ps_matrix& m = pen.matrix;
+    width = static_cast<float>((page_frame.resampling_factor - 1) /
+                               std::sqrt(std::fabs(m.a * m.d - m.b * m.c)));
   }
   pen.snap = {kPixelSlack, kPixelSlack};
   if (pen.adjust) {
