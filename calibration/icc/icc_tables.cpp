@@ -28,9 +28,37 @@ IccCurve read_curve_entries(IccBytes data, size_t& at, size_t count, size_t widt
   return fewer;
 }
 
+// Phones describe their screens so: y = (a x + b) ^ g + e from d on, and c x + f before.
+bool read_formula(const IccProfile& profile, IccSignature signature, IccToneCurves& loaded) {
+  constexpr size_t kNumbers[] = {1, 3, 4, 5, 7};
+  constexpr size_t kEntries = 1024;
+  const std::optional<IccBytes> data = profile.tag(signature, "para"_icc, 12);
+  if (!data || data->u16(8) >= std::size(kNumbers)) return false;
+  const size_t kind = data->u16(8);
+  if (12 + 4 * kNumbers[kind] > data->size()) return false;
+  double numbers[7] = {1, 1};  // g a b c d e f
+  for (size_t i = 0; i < kNumbers[kind]; ++i) numbers[i] = data->fixed(12 + 4 * i);
+  auto [g, a, b, c, d, e, f] = numbers;
+  if (kind == 1 || kind == 2) {
+    e = f = kind == 2 ? c : 0;
+    d = -b / a;
+    c = 0;
+  }
+  IccCurve curve(kEntries);
+  for (size_t i = 0; i < kEntries; ++i) {
+    const double x = double(i) / (kEntries - 1);
+    const double y = x >= d ? std::pow(std::max(a * x + b, 0.0), g) + e : c * x + f;
+    if (!std::isfinite(y)) return false;
+    curve[i] = uint16_t(std::clamp(y, 0.0, 1.0) * 65535 + 0.5);
+  }
+  loaded.curves.push_back(std::move(curve));
+  return true;
+}
+
 bool icc_read_curve(const IccProfile& profile, IccSignature signature, IccToneCurves& loaded) {
   size_t at = 12;
   const std::optional<IccBytes> data = profile.tag(signature, "curv"_icc, at);
+  if (!data) return read_formula(profile, signature, loaded);
   if (!data || data->u32(8) > (data->size() - at) / 2) return false;
   loaded.curves.push_back(read_curve_entries(*data, at, data->u32(8), 2));
   return true;

@@ -177,14 +177,14 @@ TEST_F(ColorSetups, ColoursAreThePressesWhateverAJobSaysAboutThem) {
 }
 
 TEST_F(ColorSetups, TheAlternativeOfAProfileThatCantBeConvertedIsManaged) {
-  MadeProfile parametric = monitor_profile(), gray("mntr", "GRAY", "Lab ");
-  parametric.add("rTRC", "para", big_endian(0) + fixed_numbers({2.2}));
+  MadeProfile strange = monitor_profile(), gray("mntr", "GRAY", "Lab ");
+  strange.add("rTRC", "para", big_endian(9 << 16) + fixed_numbers({2.2}));
   gray.add("kTRC", "curv", big_endian(0));
-  server_.dv.write("parametric.icc", parametric.bytes());
+  server_.dv.write("strange.icc", strange.bytes());
   server_.dv.write("short.icc", monitor_profile().bytes().substr(0, 200));
   server_.dv.write("gray.icc", gray.bytes());
   std::string job, plain;
-  for (const auto& [file, count] : {std::pair("parametric", 3), {"short", 3}, {"gray", 1}}) {
+  for (const auto& [file, count] : {std::pair("strange", 3), {"short", 3}, {"gray", 1}}) {
     const std::string color = (count == 3 ? "0.2 0.4 0.8" : "0.6") +
                               std::string(" setcolor 0 0 4 18 rectfill 4 0 translate ");
     job += "[ /ICCBased (%os%" + std::string(file) + ".icc) (r) file << /N " +

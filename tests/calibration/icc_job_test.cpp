@@ -77,13 +77,34 @@ class IccJob : public testing::Test {
   std::string said_;
 };
 
+// With curves by each formula that there is.
+MadeProfile phone_profile(const std::array<std::pair<unsigned, std::vector<double>>, 3>& curves) {
+  MadeProfile made = monitor_profile();
+  for (size_t i = 0; i < 3; ++i) {
+    const auto& [kind, numbers] = curves[i];
+    made.add(std::string(1, "rgb"[i]) + "TRC", "para",
+             big_endian(kind << 16) + fixed_numbers(numbers));
+  }
+  return made;
+}
+
 TEST_F(IccJob, EmbeddedProfilesPrintAsTheyLook) {
-  const std::pair<std::string, size_t> profiles[] = {{"/usr/share/color/icc/Gray.icc", 1},
-                                                     {kSrgb, 3},
-                                                     {kArgyll + "sRGB.icm", 3},
-                                                     {kArgyll + "ProPhoto.icm", 3},
-                                                     {written(rgb_table_profile()), 3},
-                                                     {kPress, 4}};
+  const std::pair<unsigned, std::vector<double>> srgb = {
+      3, {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045}};
+  const MadeProfile screen = phone_profile({srgb, srgb, {0, {2.2}}}),
+                    odd = phone_profile({{{1, {2, 1.02, -0.02}},
+                                          {2, {1.8, 0.995, 0, 0.005}},
+                                          {4, {2.4, 0.9479, 0.0521, 0.0774, 0.0405, 0, 0}}}});
+  const std::pair<std::string, size_t> profiles[] = {
+      {"/usr/share/color/icc/Gray.icc", 1},
+      {kSrgb, 3},
+      {kArgyll + "sRGB.icm", 3},
+      {kArgyll + "ProPhoto.icm", 3},
+      {"/usr/share/color/icc/colord/ProPhotoRGB.icc", 3},
+      {written(rgb_table_profile()), 3},
+      {written(screen, "screen.icc"), 3},
+      {written(odd, "odd.icc"), 3},
+      {kPress, 4}};
   for (const auto& [path, channels] : profiles) {
     expect_match({embedded(path, channels)}, channels, 3, "-t0 -o '*sRGB' -i " + path);
   }
@@ -140,8 +161,9 @@ TEST_F(IccJob, LinksGoStraightToTheInks) {
 
 TEST_F(IccJob, WhatCannotBeConvertedPrintsInItsAlternative) {
   folder_.write("junk.icc", std::string(200, 'x'));
-  for (const std::string& path :
-       {std::string("/usr/share/color/icc/colord/ProPhotoRGB.icc"), folder_ / "junk.icc"}) {
+  MadeProfile strange = monitor_profile();
+  strange.add("gTRC", "para", big_endian(9 << 16) + fixed_numbers({2.2}));
+  for (const std::string& path : {written(strange), folder_ / "junk.icc"}) {
     const Colors colors = {{0.2, 0.4, 0.6}};
     EXPECT_LT(mean_difference(print({embedded(path, 3)}, colors, 3), colors), 0.002);
     EXPECT_THAT(said_, HasSubstr("its alternative color space is used"));

@@ -285,6 +285,35 @@ TEST(SentFiles, PhotosAreAsLargeAsTheirProgramsHaveThem) {
   }
 }
 
+TEST(SentFiles, PhotosLookAsTheirProfilesSay) {
+  const std::string jpeg = output_of("ppmmake rgb:ff/40/20 100 40 | pnmtojpeg"),
+                    ink = output_of("pbmmake -gray 100 40 | pnmtojpeg");
+  const std::string profile = output_of("cat /usr/share/color/argyll/ref/ProPhoto.icm");
+  auto with_profile = [&](const std::string& photo) {
+    std::string parts;
+    for (size_t part = 0; part < 2; ++part) {  // as a large one comes
+      const size_t half = profile.size() / 2;
+      const std::string text = std::string("ICC_PROFILE\0", 12) + char(part + 1) + '\2' +
+                               profile.substr(part * half, part ? profile.npos : half);
+      parts += "\xFF\xE2" + std::string{char((text.size() + 2) >> 8), char(text.size() + 2)} + text;
+    }
+    return photo.substr(0, 20) + parts + photo.substr(20);
+  };
+  Server server;
+  server.drop("plain", jpeg);
+  server.drop("photo", with_profile(jpeg));
+  server.drop("gray", ink);
+  server.drop("other", with_profile(ink));
+  const std::string said = server.run();
+  auto pixels = [&](const std::string& name) {
+    return TiffFile(server.dv / ("Output/Proof/1. " + name + "00.TIF")).data();
+  };
+  EXPECT_TRUE(pixels("gray") == pixels("other")) << said;
+  const std::vector<uint8_t> plain = pixels("plain"), photo = pixels("photo");
+  ASSERT_EQ(plain.size(), photo.size());
+  EXPECT_GT(photo[0], 0) << int(photo[0]) << ' ' << int(photo[1]) << ' ' << int(photo[2]) << said;
+}
+
 // All pages of one size, as a laboratory has them.
 TEST(SentFiles, PhotosKeepTheirShapeOnAPageOfAnother) {
   Server server;
