@@ -176,24 +176,29 @@ bool is_strip_of(const trap_object& stencil, const trap_object& other) {
   return &other == &stencil || (other.colour == stencil.colour && is_made_of_pixels(other.first()));
 }
 
+// What becomes of pictures at the edges of an engraving's lines.
+enum class AtPictures { nothing, go_on_under, are_spread_over };
+
 class SpeckTraps {
  public:
   // `growth` is for specks and for the gaps between them: the lighter of the two would fill the
   // other, which shows on all but black.
-  SpeckTraps(zone_run& run, trap_object& stencil, Reach reach, Reach growth)
+  SpeckTraps(zone_run& run, trap_object& stencil, Reach reach, Reach growth, AtPictures at_pictures)
       : run_(run),
         stencil_(stencil),
         reach_(reach),
         growth_(growth),
-        colour_(*run.objects.colour(stencil.colour)) {}
+        colour_(*run.objects.colour(stencil.colour)),
+        at_pictures_(at_pictures) {}
 
   bool make() {
     if (colour_.inert || (only_adds_ && !is_rich_black(colour_, run_))) return true;
-    if (!only_adds_ && is_solid_black(colour_, run_)) {
+    if (!only_adds_ && (goes_on_under() || is_solid_black(colour_, run_))) {
       if (!lies_on_picture(run_, stencil_, on_picture_)) return false;
       if (on_picture_) {
-        return overprint() && (!is_made_of_pixels(stencil_.first()) ||
-                               for_strips([&] { return knock_out_inside() && trap_strip(); }));
+        const bool only_edges = goes_on_under() || is_made_of_pixels(stencil_.first());
+        return overprint() &&
+               (!only_edges || for_strips([&] { return knock_out_inside() && trap_strip(); }));
       }
     }
     return for_strips([&] { return trap_strip(); });
@@ -217,6 +222,7 @@ class SpeckTraps {
   }
 
   bool is_above(uint32_t number) const { return number > run_.objects.number_of(stencil_); }
+  bool goes_on_under() const { return at_pictures_ == AtPictures::go_on_under; }
 
   // Whatever lies below goes on under the specks, but for opaque inks.
   bool overprint() {
@@ -232,7 +238,8 @@ class SpeckTraps {
       }
     }
     run_.painter.select(stencil_);
-    run_.painter.set_colour(tints, SpreadColor::kLeavesAbsent);
+    run_.painter.set_colour(tints,
+                            goes_on_under() ? SpreadColor::kOnlyAdds : SpreadColor::kLeavesAbsent);
     return run_.painter.replace_selected() && run_.painter.paint_selected();
   }
 
@@ -251,8 +258,8 @@ class SpeckTraps {
     for (int32_t y = near.y1; y <= near.y2; ++y) {
       std::ranges::transform(specks_.row(y), gaps_.row(y).begin(), std::bit_not());
     }
-    if (!trap_.clear(near) || !add_what_is_near(gaps_, reach_, trap_) || !specks_.clear(near) ||
-        !change_specks<SetBits>(stencil_)) {
+    if (!trap_.clear(near) || !add_what_is_near(gaps_, goes_on_under() ? growth_ : reach_, trap_) ||
+        !specks_.clear(near) || !change_specks<SetBits>(stencil_)) {
       return false;
     }
     uint32_t inside = 0;
@@ -321,10 +328,12 @@ class SpeckTraps {
   bool trap_with(trap_object& other, const pixel_box& near) {
     const trap_colour* colour = run_.objects.colour(other.colour);
     const bool in_specks = colour && colour->density <= colour_.density;
-    const bool trapped = colour && !colour->inert &&
-                         (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour));
+    const bool trapped =
+        colour ? !colour->inert &&
+                     (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour))
+               : at_pictures_ == AtPictures::are_spread_over && set_trap_over_picture();
     run_.painter.select(in_specks || !is_above(run_.objects.number_of(other)) ? stencil_ : other);
-    Pixels& beside = trapped && is_solid_black(*colour, run_) ? near_ : grown_;
+    Pixels& beside = trapped && colour && is_solid_black(*colour, run_) ? near_ : grown_;
     const Reach reach = reach_under_specks(other);
     return std::ranges::all_of(other.pieces, [&](const dl_member& piece) {
       pixel_box box;
@@ -364,6 +373,13 @@ class SpeckTraps {
     run_.painter.set_colour(
         added, darker.leaves_inks() ? SpreadColor::kOnlyAdds : SpreadColor::kLeavesAbsent);
     return lighter_has_more && darker_has_more && !only_adds_;
+  }
+
+  bool set_trap_over_picture() {
+    std::vector<float> tints(colour_.tints.begin(), colour_.tints.end());
+    std::ranges::replace(tints, 0, SpreadColor::kAbsent);
+    run_.painter.set_colour(tints, SpreadColor::kOnlyAdds);
+    return true;
   }
 
   // What lies beside it goes on under its black.
@@ -435,6 +451,7 @@ class SpeckTraps {
   trap_object& stencil_;
   const Reach reach_, growth_;
   const trap_colour& colour_;
+  const AtPictures at_pictures_;
   // On a joined page a colour may leave one ink alone, and knock out the others.
   const bool only_adds_ =
       colour_.leaves_inks() && std::ranges::find(colour_.tints, 0) == colour_.tints.end();
@@ -626,6 +643,81 @@ bool lies_alone_on_picture(zone_run& run, const trap_object& line, const Reach& 
   return true;
 }
 
+// ---------------------------------------------------------------- engraved lines
+
+bool find_lines(trap_object& object, Outline& outline) {
+  constexpr double kLong = 20;  // times as its width: no letter is
+  object.lines_of_shape = TrapLines();
+  const dl_object& first = object.first();
+  if (object.pieces.size() > 1 || first.kind != DlKind::fill || first.state->pattern ||
+      first.trap_role != TrapRole::shape) {
+    return true;
+  }
+  outline.clear();
+  if (!outline_of_object(first, object.box, outline)) return false;
+  double twice_area = 0, around = 0;
+  int32_t polygons = 0;
+  for_polygons(std::span(outline), [&](std::span<const outline_point> points) {
+    ps_point from = points.back().at;
+    for (const auto& [to, starts] : points) {
+      twice_area += from.x * to.y - from.y * to.x;
+      around += length(to - from);
+      from = to;
+    }
+    return ++polygons > 0;
+  });
+  const double width = std::abs(twice_area) / std::max(around, 1.0);
+  if (around / 2 > kLong * width * polygons) object.lines_of_shape = {polygons, float(width)};
+  return true;
+}
+
+// Drawing programs leave the lines of an engraving as shapes. They lose as little of their colour
+// as strokes do, but a river or a road that lies alone has the whole trap, and so has a frame
+// however many labels with theirs lie around it.
+bool find_engraving(zone_run& run, trap_object& object) {
+  constexpr int32_t kMany = 4;
+  constexpr float kNear = 12;  // times its width
+  Outline outline;
+  if (!object.lines_of_shape && !find_lines(object, outline)) return false;
+  const auto [own_count, width] = *object.lines_of_shape;
+  if (own_count == 0) return true;
+  const auto reach = int32_t(kNear * width);
+  const pixel_box& box = object.box;
+  const pixel_box near = {box.x1 - reach, box.y1 - reach, box.x2 + reach, box.y2 + reach};
+  int32_t lines = 0;
+  bool found = true;
+  const auto are_many = [&](uint32_t number) {
+    trap_object& other = *run.objects.object(number);
+    pixel_box both;
+    if (other.colour != object.colour || !intersect(other.box, near, both) ||
+        2 * pixels_in(both) < pixels_in(other.box)) {
+      return false;
+    }
+    if (!other.lines_of_shape) found = found && find_lines(other, outline);
+    if (found) lines += other.lines_of_shape->count;
+    return !found || lines >= kMany;
+  };
+  if (run.objects.tree().any(near, are_many)) object.line_width = width;
+  return found;
+}
+
+// The lighter of the two spreads, as it would with outlines. Where those have other rules or opaque
+// inks to mind it stays with `nothing`.
+bool compare_with_pictures(zone_run& run, const trap_object& object, AtPictures& at_pictures) {
+  const trap_colour* colour = run.objects.colour(object.colour);
+  const trap_param_record& record = run.settings.record;
+  at_pictures = AtPictures::nothing;
+  if (!colour || colour->leaves_inks() || record.image_trap_width <= 0 ||
+      record.object_to_image_rule != TrapImageRule::normal ||
+      std::ranges::any_of(run.objects.inks(), &trap_ink::is_opaque)) {
+    return true;
+  }
+  float density;
+  if (!run.objects.find_density_below(object, density)) return false;
+  at_pictures = colour->density < density ? AtPictures::are_spread_over : AtPictures::go_on_under;
+  return true;
+}
+
 // ---------------------------------------------------------------- the choice
 
 // The runs of pixels down the page: lines that go across it have next to none in their rows.
@@ -773,20 +865,25 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
       !lies_alone_on_picture(run, object, reach, is_fine)) {
     return false;
   }
-  // Pictures are trapped with a colour along outlines only, and those of lines cost seconds at
-  // most.
-  constexpr int64_t kMostEdges = 5'000'000;
+  // Pictures are trapped with a colour along outlines, and those of lines cost seconds at most. But
+  // a sheet may have many engravings.
+  constexpr int64_t kManyEdges = 100'000, kMostEdges = 5'000'000;
+  AtPictures at_pictures = AtPictures::nothing;
   if (is_fine && !black && !is_made_of_pixels(object.first()) && specks.runs < kMostEdges) {
     bool on_picture;
-    if (!lies_on_picture(run, object, on_picture)) return false;
-    is_fine = !on_picture;
-    if (on_picture) object.line_width = specks.width;
+    if (!lies_on_picture(run, object, on_picture) ||
+        (on_picture && specks.runs > kManyEdges &&
+         !compare_with_pictures(run, object, at_pictures))) {
+      return false;
+    }
+    is_fine = !on_picture || at_pictures != AtPictures::nothing;
+    if (!is_fine) object.line_width = specks.width;
   }
-  if (!is_fine) return true;
+  if (!is_fine) return black || object.line_width > 0 || find_engraving(run, object);
   const double growth = std::min(
       1.0, specks.width * record.trap_width_ratio_limit / std::max(reach.columns(), reach.rows()));
   const Reach grown(growth * reach.columns(), growth * reach.rows());
-  return (!colour || SpeckTraps(run, object, reach, grown).make()) &&
+  return (!colour || SpeckTraps(run, object, reach, grown, at_pictures).make()) &&
          SolidParts(run, object, reach).add_to(solid);
 }
 

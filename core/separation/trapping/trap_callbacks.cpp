@@ -189,63 +189,9 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
   return answer(found, 0);
 }
 
-// As a panel does that lies on them. False after VMerror.
-bool hides_pictures(const trap_object& object, const pixel_box& box, bool& hides) {
-  const trap_colour* colour = run->objects.colour(object.colour);
-  const dl_object& first = object.first();
-  hides = false;
-  if (!colour || colour->inert || colour->leaves_inks() || object.is_background() ||
-      object.pieces.size() > 1 || (first.kind != DlKind::rect && first.kind != DlKind::fill) ||
-      unite(object.box, box) != object.box) {
-    return true;
-  }
-  return object_fills_box(first, box, hides);
-}
-
-struct PictureBelow {
-  trap_object* object;
-  pixel_box part;  // of its box, near the object above
-};
-
-bool leave_out_hidden(const trap_object& panel, std::vector<PictureBelow>& pictures) {
-  const auto is_within = [&](const PictureBelow& picture) {
-    return unite(panel.box, picture.part) == panel.box;
-  };
-  pixel_box all = kNoPixels;
-  for (const PictureBelow& picture : pictures) {
-    if (is_within(picture)) all = unite(all, picture.part);
-  }
-  bool hides = false;
-  if (all != kNoPixels && !hides_pictures(panel, all, hides)) return false;
-  if (hides) std::erase_if(pictures, is_within);
-  return true;
-}
-
 int32_t trapcb_density_below(void*, TrapObject number, float* density) {
   const trap_object* object = run->objects.object(number);
-  std::span<const uint32_t> found;
-  if (!object || !density || !run->objects.tree().find(object->box, found)) return answer(false);
-  // A panel that ends with the object has the picture beside it.
-  pixel_box around = {object->box.x1 - 1, object->box.y1 - 1, object->box.x2 + 1,
-                      object->box.y2 + 1};
-  intersect(around, run->objects.all()[0].box, around);
-  std::vector<PictureBelow> pictures;
-  for (const uint32_t below : found) {
-    if (below > number) break;
-    trap_object& other = *run->objects.object(below);
-    if (!leave_out_hidden(other, pictures)) return answer(false);
-    pixel_box part;
-    if (below < number && other.primitive && other.is_varied() && !other.is_inert() &&
-        intersect(other.box, around, part)) {
-      pictures.push_back({&other, part});
-    }
-  }
-  GroundObjects ground;
-  for (const PictureBelow& picture : pictures) {
-    if (!run->objects.add_ground(*picture.object, object->box, ground)) return answer(false);
-  }
-  return answer(
-      density_below(object->pieces, object->box, {ground, run->objects.inks(), 0}, 0.5, *density));
+  return answer(object && density && run->objects.find_density_below(*object, *density));
 }
 
 int32_t trapcb_common_color(void*, TrapObject number, TrapColour* colour) {

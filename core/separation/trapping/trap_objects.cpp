@@ -73,6 +73,40 @@ bool is_photograph(const trap_object& object) {
   return object.first().kind == DlKind::image;
 }
 
+// As a panel does that lies on them. False after VMerror.
+bool hides_pictures(const TrapObjects& objects, const trap_object& object, const pixel_box& box,
+                    bool& hides) {
+  const trap_colour* colour = objects.colour(object.colour);
+  const dl_object& first = object.first();
+  hides = false;
+  if (!colour || colour->inert || colour->leaves_inks() || object.is_background() ||
+      object.pieces.size() > 1 || (first.kind != DlKind::rect && first.kind != DlKind::fill) ||
+      unite(object.box, box) != object.box) {
+    return true;
+  }
+  return object_fills_box(first, box, hides);
+}
+
+struct PictureBelow {
+  trap_object* object;
+  pixel_box part;  // of its box, near the object above
+};
+
+bool leave_out_hidden(const TrapObjects& objects, const trap_object& panel,
+                      std::vector<PictureBelow>& pictures) {
+  const auto is_within = [&](const PictureBelow& picture) {
+    return unite(panel.box, picture.part) == panel.box;
+  };
+  pixel_box all = kNoPixels;
+  for (const PictureBelow& picture : pictures) {
+    if (is_within(picture)) all = unite(all, picture.part);
+  }
+  bool hides = false;
+  if (all != kNoPixels && !hides_pictures(objects, panel, all, hides)) return false;
+  if (hides) std::erase_if(pictures, is_within);
+  return true;
+}
+
 }  // namespace
 
 pixel_box box_of_outline(const dl_image& object) {
@@ -483,6 +517,31 @@ bool TrapObjects::add_ground(trap_object& object, const pixel_box& box, GroundOb
     object.cells = make_blend_cells(static_cast<const dl_group&>(object.first()).members, pool_);
   }
   return object.cells && add_shown_members(*object.cells, box, ground);
+}
+
+bool TrapObjects::find_density_below(const trap_object& object, float& density) {
+  std::span<const uint32_t> found;
+  const TrapObject own = number_of(object);
+  if (!tree().find(object.box, found)) return false;
+  // A panel that ends with the object has the picture beside it.
+  pixel_box around = {object.box.x1 - 1, object.box.y1 - 1, object.box.x2 + 1, object.box.y2 + 1};
+  intersect(around, objects_[0].box, around);
+  std::vector<PictureBelow> pictures;
+  for (const uint32_t below : found) {
+    if (below > own) break;
+    trap_object& other = *this->object(below);
+    if (!leave_out_hidden(*this, other, pictures)) return false;
+    pixel_box part;
+    if (below < own && other.primitive && other.is_varied() && !other.is_inert() &&
+        intersect(other.box, around, part)) {
+      pictures.push_back({&other, part});
+    }
+  }
+  GroundObjects ground;
+  for (const PictureBelow& picture : pictures) {
+    if (!add_ground(*picture.object, object.box, ground)) return false;
+  }
+  return density_below(object.pieces, object.box, {ground, inks_, 0}, 0.5, density);
 }
 
 trap_object* TrapObjects::object(TrapObject number) {

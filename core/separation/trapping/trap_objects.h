@@ -31,6 +31,12 @@ struct trap_marks {
   [[nodiscard]] bool add(mm_pool* pool, const dl_member& member);
 };
 
+// Long and thin shapes.
+struct TrapLines {
+  int32_t count = 0;
+  float width = 0;  // pixels
+};
+
 struct trap_object {
   std::span<const dl_member> pieces;  // several only of a stroke
   pixel_box box;
@@ -42,6 +48,7 @@ struct trap_object {
   bool is_veil = false;          // varied, and the colours below it are still to be seen
   bool is_fine = false;          // a stencil whose traps the plug-in doesn't make
   double line_width = 0;         // pixels, of a traced engraving whose traps it makes
+  std::optional<TrapLines> lines_of_shape = {};  // when they have been asked for
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};
@@ -120,6 +127,9 @@ class TrapObjects {
   [[nodiscard]] bool find_common_colour(trap_object& varied);
   // Whether some of it has the ink of this number.
   bool has_ink_somewhere(trap_object& varied, size_t ink) const;
+  // That of the pictures below an object in this zone, where no panel hides them; `kNoDensity`
+  // without any.
+  [[nodiscard]] bool find_density_below(const trap_object& object, float& density);
   // Appends what may show of an object within the box.
   [[nodiscard]] bool add_ground(trap_object& object, const pixel_box& box, GroundObjects& ground);
 

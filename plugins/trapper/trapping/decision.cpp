@@ -210,7 +210,7 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
     info.lies_on_layer =
         vePrimIsIndeterminate(info.upper()) && lies_on_layer(info.upper(), info.lower(), viewport);
     if (!veSpreadsLikeFlat(info, viewport)) {
-      info.reason = veCheckSpreadObjectWithImage(info);
+      info.reason = veCheckSpreadObjectWithImage(info, viewport);
     } else {
       info.reason = VeCalcSpreadColor(info, viewport);
       info.centre_line = false;  // its half on the image would be a rim

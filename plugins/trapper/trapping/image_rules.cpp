@@ -21,6 +21,7 @@ struct ImagePair {
   bool image_on_top;
   bool is_gradient;
   bool lies_on_layer;
+  bool only_beside;  // where the colour lies there is another ground
   VePrim& flat_prim;
   const VePrim& image_prim;
 };
@@ -57,8 +58,30 @@ bool top_overprints(const ImagePair& pair) {
                            : veOverprints(pair.flat, image, true);
 }
 
+// As beside the title bar of a blended box that ends with it. Under the bar's edge the box would
+// show, which can't give way as a flat one does.
+bool lies_only_beside(VePrim& image, VePrim& flat, VeVp& viewport) {
+  const double rim = 2 * rip_pixel();  // images may end before their boxes
+  const GPS_box box = veClipCPrim(flat), inside = box.grown(-rim);
+  if (inside.empty()) return false;
+  VePrim* panel = nullptr;
+  for (GPS_point corner : inside.corners()) {
+    VePrim* ground = veGrid(viewport).ground_of(flat, corner);
+    if (!ground || ground == &image || (panel && ground != panel)) return false;
+    panel = ground;
+  }
+  const GPS_box below = veClipCPrim(*panel), beside = veClipCPrim(image);
+  if (!vePrimIsIndeterminate(*panel) || !below.grown(rim).contains(box)) return false;
+  if (beside.contains(box)) return panel->z_order > image.z_order;
+  // What ends within a tile of a photograph may lie near the next one.
+  const bool is_bar =
+      std::abs(box.width() - below.width()) < rim || std::abs(box.height() - below.height()) < rim;
+  return is_bar && !inside.meets(beside);
+}
+
 // An image that lies on top can't spread, so it counts as the darkest there is.
 float image_density(const ImagePair& pair) {
+  if (pair.only_beside) return kNoPicture;
   if (pair.image_on_top || !callbacks().trapcb_density_below) return pair.image.density();
   return veDensityBelow(pair.flat_prim);
 }
@@ -316,17 +339,19 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   return true;
 }
 
-SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
+SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
   if (info.receiver_colour.is_white()) return SpreadReason::receiver_is_white;
   if (info.spreader_colour.is_white()) return SpreadReason::spreader_is_white;
   const bool asks_image = vePrimIsIndeterminate(info.spreader);
-  const VePrim& image = asks_image ? info.spreader : info.receiver;
+  VePrim& image = asks_image ? info.spreader : info.receiver;
   VePrim& flat = asks_image ? info.receiver : info.spreader;
+  const bool image_on_top = &image == &info.upper();
   const ImagePair pair = {asks_image ? info.receiver_colour : info.spreader_colour,
                           asks_image ? info.spreader_colour : info.receiver_colour,
-                          &image == &info.upper(),
+                          image_on_top,
                           vePrimIsGradient(image),
                           info.lies_on_layer,
+                          !image_on_top && lies_only_beside(image, flat, viewport),
                           flat,
                           image};
   if (have_one_ink(pair)) return SpreadReason::colours_need_no_trap;

@@ -17,6 +17,6 @@ constexpr float kNoPicture = 666;  // where it lies on none
 
 // For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the
 // same whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
-SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info);
+SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport);
 
 }  // namespace rip::plugin::trapper
