@@ -87,12 +87,16 @@ TEST(PageSetup, GivesPlotsTheirSheetsByTheFeatureInTheManual) {
 }
 
 TEST(PageSetup, TheThinnestLineIsAPixelWideOnASmoothedPage) {
-  for (const char* smoothing : {"None", "4x4", "8x8"}) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"None", "0"}, {"4x4", "0"}, {"8x8", "0"}, {"4x4", ".0006"}};
+  for (const auto& [smoothing, width] : kCases) {
     Server server;
     server.set(Server::kProof, "/TiffAntiAlias (" + std::string(smoothing) + ")");
-    server.drop("plan",
-                "0 setlinewidth 10 10 moveto 60 10 lineto 10 20.3 moveto 60 60 lineto "
-                "stroke");
+    // A profile whose heights are enlarged, as surveyors draw it.
+    server.drop(
+        "plan",
+        width + std::string(" setlinewidth 10 10 moveto 60 10 lineto 10 20.3 moveto 60 60 lineto "
+                            "100 .01 scale stroke"));
     const std::string said = server.run();
     const TiffFile page(server.dv / "Output/Proof/1. plan00.TIF");
     ASSERT_EQ(page.value(262), 0u);

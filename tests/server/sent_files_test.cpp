@@ -273,6 +273,10 @@ TEST(SentFiles, PhotosAreAsLargeAsTheirProgramsHaveThem) {
       {"ratio", start + jfif + exif("MM", 300, 2) + rest, 24},
       {"both", dense.substr(0, 20) + exif("MM", 300, 2) + rest, 36},
       {"neither", start + exif("MM", 300, 1) + rest, 100},
+      {"thumbnail",
+       dense.substr(0, 20) + std::string("\xFF\xE0\0\x20JFXX\0\x10\xFF\xD8\xFF\xDB\0\x43", 16) +
+           std::string(18, 'x') + dense.substr(20),
+       36},
       {"field", field.substr(0, 20) + exif("MM", 1, 2) + rest, 100},
       {"damaged", start + exif("MM", 300, 2).replace(14, 4, "\xFF\xFF\xFF\xFF") + rest, 100},
   };

@@ -92,18 +92,21 @@ StrokePen make_pen(const stroke_params& params) {
   pen.draw = pen.matrix;
   pen.draw_inverse = pen.inverse;
 
+  const int32_t smoothing = page_frame.resampling_factor;
+  if (smoothing > 1) {
+    // Programs write a unit of 1200 dpi, or less, for the thinnest line that there is.
+    constexpr double kThinnest = 1 / 1190.0;  // inches
+    const ps_matrix& m = pen.matrix;
+    const double pixels = width * std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d));
+    if (pixels < kThinnest * page_frame.resolution_x) width = 0;
+  }
+
   pen.adjust = params.stroke_adjust;
   bool thin = false;
   if (system_params.MinLineWidth[0] > 1 || system_params.MinLineWidth[1] > 1) {
     pen.adjust = true;
     thin = width == 0;
     if (thin) width = 1;
-  }
-  if (width == 0 && page_frame.resampling_factor > 1) {
-    // The thinnest line would be next to white on a smoothed page. Both of its edges are painted.
-    const ps_matrix& m = pen.matrix;
-    width = static_cast<float>((page_frame.resampling_factor - 1) /
-                               std::sqrt(std::fabs(m.a * m.d - m.b * m.c)));
   }
   pen.snap = {kPixelSlack, kPixelSlack};
   if (pen.adjust) {
@@ -113,8 +116,11 @@ StrokePen make_pen(const stroke_params& params) {
     }
   }
   if (width == 0) {
-    pen.draw = pen.matrix;
-    pen.draw_inverse = pen.inverse;
+    // On a smoothed page it would be next to white. Both of its edges are painted.
+    width = static_cast<float>(smoothing - 1);
+    const ps_matrix pixels = make_matrix(1, 0, 0, 1, 0, 0);
+    pen.draw = width > 0 ? pixels : pen.matrix;
+    pen.draw_inverse = width > 0 ? pixels : pen.inverse;
   }
   pen.half_width = width * 0.5f;
   return pen;

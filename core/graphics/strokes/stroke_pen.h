@@ -10,7 +10,7 @@ struct StrokePen {
   ps_matrix inverse;
   ps_matrix draw;  // ... and as drawn, with a width that fits the pixels
   ps_matrix draw_inverse;
-  float half_width;  // in user space; 0 is a thin line
+  float half_width;  // in the space that `draw` comes from; 0 is a thin line
   float miter_limit;
   uint8_t cap;
   uint8_t join;
