@@ -15,6 +15,7 @@
 #include "core/graphics/page_frame.h"
 #include "core/images/image_record.h"
 #include "core/render/run_form.h"
+#include "core/separation/trapping/engravings.h"
 #include "core/separation/trapping/object_outlines.h"
 
 namespace rip {
@@ -643,63 +644,7 @@ bool lies_alone_on_picture(zone_run& run, const trap_object& line, const Reach& 
   return true;
 }
 
-// ---------------------------------------------------------------- engraved lines
-
-bool find_lines(trap_object& object, Outline& outline) {
-  constexpr double kLong = 20;  // times as its width: no letter is
-  object.lines_of_shape = TrapLines();
-  const dl_object& first = object.first();
-  if (object.pieces.size() > 1 || first.kind != DlKind::fill || first.state->pattern ||
-      first.trap_role != TrapRole::shape) {
-    return true;
-  }
-  outline.clear();
-  if (!outline_of_object(first, object.box, outline)) return false;
-  double twice_area = 0, around = 0;
-  int32_t polygons = 0;
-  for_polygons(std::span(outline), [&](std::span<const outline_point> points) {
-    ps_point from = points.back().at;
-    for (const auto& [to, starts] : points) {
-      twice_area += from.x * to.y - from.y * to.x;
-      around += length(to - from);
-      from = to;
-    }
-    return ++polygons > 0;
-  });
-  const double width = std::abs(twice_area) / std::max(around, 1.0);
-  if (around / 2 > kLong * width * polygons) object.lines_of_shape = {polygons, float(width)};
-  return true;
-}
-
-// Drawing programs leave the lines of an engraving as shapes. They lose as little of their colour
-// as strokes do, but a river or a road that lies alone has the whole trap, and so has a frame
-// however many labels with theirs lie around it.
-bool find_engraving(zone_run& run, trap_object& object) {
-  constexpr int32_t kMany = 4;
-  constexpr float kNear = 12;  // times its width
-  Outline outline;
-  if (!object.lines_of_shape && !find_lines(object, outline)) return false;
-  const auto [own_count, width] = *object.lines_of_shape;
-  if (own_count == 0) return true;
-  const auto reach = int32_t(kNear * width);
-  const pixel_box& box = object.box;
-  const pixel_box near = {box.x1 - reach, box.y1 - reach, box.x2 + reach, box.y2 + reach};
-  int32_t lines = 0;
-  bool found = true;
-  const auto are_many = [&](uint32_t number) {
-    trap_object& other = *run.objects.object(number);
-    pixel_box both;
-    if (other.colour != object.colour || !intersect(other.box, near, both) ||
-        2 * pixels_in(both) < pixels_in(other.box)) {
-      return false;
-    }
-    if (!other.lines_of_shape) found = found && find_lines(other, outline);
-    if (found) lines += other.lines_of_shape->count;
-    return !found || lines >= kMany;
-  };
-  if (run.objects.tree().any(near, are_many)) object.line_width = width;
-  return found;
-}
+// ---------------------------------------------------------------- engravings on pictures
 
 // The lighter of the two spreads, as it would with outlines. Where those have other rules or opaque
 // inks to mind it stays with `nothing`.

@@ -778,11 +778,15 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
     const int64_t side = std::max(shape.box.x2 - shape.box.x1, shape.box.y2 - shape.box.y1);
     lines += std::abs(area) / 2 * kLong < side * side;
     // Slanted letters reach into each other's boxes, and holes lie in their letter's.
-    const auto is_apart = [&](const Shape& other) {
+    const auto are_apart = [&](const Shape& other, const pixel_box& near, bool goes_left) {
       pixel_box both;
-      return !intersect(other.box, shape.box, both) ||
-             (!(fill.rule & kFillEvenOdd) && other.goes_left == shape.goes_left &&
-              both != other.box && both != shape.box);
+      return !intersect(other.box, near, both) ||
+             (!(fill.rule & kFillEvenOdd) && other.goes_left == goes_left && both != other.box &&
+              both != near);
+    };
+    // A hole may lie in the boxes of two letters, and only one of them is its own.
+    const auto is_apart = [&, own = shape.box, goes_left = shape.goes_left](const Shape& other) {
+      return are_apart(other, shape.box, shape.goes_left) && are_apart(other, own, goes_left);
     };
     for (auto near = found.begin();
          (near = std::ranges::find_if_not(found, is_apart)) != found.end();) {

@@ -72,7 +72,12 @@ class Transfer {
     if (std::ranges::binary_search(veils_, run_.objects.number_of(object))) return true;
     bool hidden;
     if (!is_hidden(object, hidden)) return false;
-    if (!hidden && object.is_varied() && !is_painted_over(object, hidden)) return false;
+    bool painted_over = false;
+    if (!hidden && object.is_varied() && !is_painted_over(object, painted_over)) return false;
+    if (painted_over) {  // else it would show where the later fill gives way
+      run_.painter.select(object);
+      return run_.painter.replace_selected();
+    }
     if (hidden || is_rim(object)) return true;
     outline_.clear();
     if (!trap_fine_stencil(run_, object, object.is_fine, outline_)) return false;
@@ -197,7 +202,7 @@ class Transfer {
 
   // Something over colours that may meet, and under which these are still to be seen. The plug-in
   // would take its outline for what hides their edges. So it takes no part.
-  bool is_veil(const trap_object& object, bool& veil) {
+  bool is_veil(trap_object& object, bool& veil) {
     veil = false;
     if (!object.is_varied() || object.is_inert()) return true;
     veil = is_patterned_layer(object.first());
@@ -216,7 +221,7 @@ class Transfer {
   }
 
   // Soft shadows are made so. Of a flat colour the plug-in sees itself that it overprints.
-  bool is_veil_by_inks(const trap_object& object, bool& veil) {
+  bool is_veil_by_inks(trap_object& object, bool& veil) {
     const std::vector<trap_ink>& inks = run_.objects.inks();
     const dl_object& sample = sample_of(object.first());
     auto shows_below = [&](const trap_ink& ink) {
@@ -229,25 +234,35 @@ class Transfer {
     std::span<const uint32_t> near;
     if (!run_.objects.tree().find(object.box, near)) return false;
     const auto own = std::ranges::lower_bound(near, run_.objects.number_of(object));
-    // What takes all process colours away hides their edges. In one further ink there are none that
-    // could open.
-    const bool hides_colours = std::ranges::count_if(inks, &trap_ink::process) > 1 &&
-                               std::ranges::none_of(inks, [&](const trap_ink& ink) {
-                                 return ink.process && keeps_ink_below(sample, ink);
-                               });
-    int shown = 0;
-    for (size_t i = 0; i < inks.size() && !veil; ++i) {
-      if (!shows_below(inks[i])) continue;
-      bool shows = false;
-      for (auto next = own; next != near.begin() && !shows;) {
+    const auto lies_below = [&](const trap_ink& ink) {
+      const auto i = size_t(&ink - inks.data());
+      for (auto next = own; next != near.begin();) {
         trap_object& below = *run_.objects.object(*--next);
         const trap_colour* colour = run_.objects.colour(below.colour);
-        shows = (colour ? colour->tints[i] > 0 : run_.objects.has_ink_somewhere(below, i)) &&
-                !is_around(below, object.box);
-        if (!shows && !keeps_ink_below(below.first(), inks[i]) && is_panel_under(object.box, below))
-          break;
+        if ((colour ? colour->tints[i] > 0 : run_.objects.has_ink_somewhere(below, i)) &&
+            !is_around(below, object.box)) {
+          return true;
+        }
+        if (!keeps_ink_below(below.first(), ink) && is_panel_under(object.box, below)) return false;
       }
-      shown += shows;
+      return false;
+    };
+    const auto has_itself = [&](const trap_ink& ink) {
+      return run_.objects.has_ink_somewhere(object, size_t(&ink - inks.data()));
+    };
+    // What takes all process colours away hides their edges. In one further ink there are none that
+    // could open. But a shadow in black alone hides nothing where none of them lies below.
+    const bool hides_colours =
+        std::ranges::count_if(inks, &trap_ink::process) > 1 &&
+        std::ranges::none_of(
+            inks,
+            [&](const trap_ink& ink) { return ink.process && keeps_ink_below(sample, ink); }) &&
+        (std::ranges::count_if(inks, has_itself) > 1 ||
+         std::ranges::any_of(inks,
+                             [&](const trap_ink& ink) { return ink.process && lies_below(ink); }));
+    int shown = 0;
+    for (size_t i = 0; i < inks.size() && !veil; ++i) {
+      shown += shows_below(inks[i]) && lies_below(inks[i]);
       veil = shown > hides_colours;
     }
     return true;
@@ -290,19 +305,10 @@ class Transfer {
     return true;
   }
 
-  // As lettering that was filled with a blend first. The trap of the later fill, whose letters may
-  // count one by one, would be made of that.
+  // As an old price box below the new one, or lettering that was filled with a blend first. The
+  // trap of the later fill, whose letters may count one by one, would be made of that.
   bool is_painted_over(const trap_object& object, bool& hidden) {
-    using Run = std::array<int32_t, 3>;
     constexpr size_t kMostRuns = 1 << 20;  // a line scan as large as its picture has far more
-    const auto add_runs = [](const trap_object& of, size_t most, std::vector<Run>& runs) {
-      return std::ranges::all_of(of.pieces, [&](const dl_member& piece) {
-        return for_runs_of_object(*piece.object, piece.bounds,
-                                  [&](int32_t y, int32_t x1, int32_t x2) {
-                                    if (runs.size() <= most) runs.push_back({y, x1, x2});
-                                  });
-      });
-    };
     std::span<const uint32_t> near;
     if (!run_.objects.tree().find(object.box, near)) return false;
     patience_for_fills_ -= int64_t(near.size());
@@ -316,25 +322,59 @@ class Transfer {
     for (const uint32_t number : std::span(above, near.end())) {
       const trap_object& other = *run_.objects.object(number);
       const trap_colour* colour = run_.objects.colour(other.colour);
+      pixel_box both;
       if (!colour || colour->inert || colour->leaves_inks()) continue;
-      if (unite(other.box, object.box) != object.box) continue;
+      if (!intersect(other.box, object.box, both)) continue;
       Fill& fill = fills[other.colour];
-      fill.box = unite(fill.box, other.box);
+      fill.box = unite(fill.box, both);
       fill.parts.push_back(&other);
     }
-    std::vector<Run> own, others;
+    std::vector<PixelRun> own, others;
     for (const auto& [colour, fill] : fills) {
       if (fill.box != object.box) continue;
+      constexpr int64_t kPainting = 1 << 8;  // costs as much as so many looks
+      patience_for_fills_ -= kPainting * std::ssize(fill.parts);
+      if (patience_for_fills_ < 0) return true;
       others.clear();
-      if (own.empty() && !add_runs(object, kMostRuns, own)) return false;
-      if (own.size() > kMostRuns) return true;
+      if (own.empty() && !add_runs(object, object.box, kMostRuns, own)) return false;
       for (const trap_object* part : fill.parts) {
-        if (!add_runs(*part, own.size(), others)) return false;
+        if (!add_runs(*part, object.box, kMostRuns, others)) return false;
       }
+      if (own.size() > kMostRuns || others.size() > kMostRuns) return true;
+      std::ranges::sort(own);
       std::ranges::sort(others);
-      if (own == others) return hidden = true;
+      if (hidden = cover(others, own); hidden) return true;
     }
     return true;
+  }
+
+  using PixelRun = std::array<int32_t, 3>;  // the row, and the first and the last column
+
+  static bool add_runs(const trap_object& object, const pixel_box& within, size_t most,
+                       std::vector<PixelRun>& runs) {
+    return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
+      pixel_box part;
+      return runs.size() > most || !intersect(piece.bounds, within, part) ||
+             for_runs_of_object(*piece.object, part, [&](int32_t y, int32_t x1, int32_t x2) {
+               if (runs.size() <= most) runs.push_back({y, x1, x2});
+             });
+    });
+  }
+
+  // Both in order.
+  static bool cover(std::span<const PixelRun> runs, std::span<const PixelRun> others) {
+    size_t next = 0;
+    return std::ranges::all_of(others, [&](const PixelRun& run) {
+      const auto [y, x1, x2] = run;
+      while (next < runs.size() &&
+             (runs[next][0] < y || (runs[next][0] == y && runs[next][2] < x1)))
+        ++next;
+      int32_t covered = x1;  // up to this column
+      for (size_t i = next; i < runs.size() && runs[i][0] == y && runs[i][1] <= covered; ++i) {
+        covered = std::max(covered, runs[i][2] + 1);
+      }
+      return covered > x2;
+    });
   }
 
   // A picture may show a row of pixels less than a box of its size does. Nobody sees what is left

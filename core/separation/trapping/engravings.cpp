@@ -1,0 +1,128 @@
+#include "core/separation/trapping/engravings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <vector>
+
+#include "core/geometry/vectors.h"
+#include "core/separation/trapping/object_outlines.h"
+
+namespace rip {
+
+namespace {
+
+bool find_lines(trap_object& object, Outline& outline) {
+  constexpr double kLong = 20;  // times as its width: no letter is
+  object.lines_of_shape = TrapLines();
+  const dl_object& first = object.first();
+  if (object.pieces.size() > 1 || first.kind != DlKind::fill || first.state->pattern ||
+      first.trap_role != TrapRole::shape) {
+    return true;
+  }
+  outline.clear();
+  if (!outline_of_object(first, object.box, outline)) return false;
+  double twice_area = 0, around = 0;
+  int32_t polygons = 0;
+  for_polygons(std::span(outline), [&](std::span<const outline_point> points) {
+    ps_point from = points.back().at;
+    for (const auto& [to, starts] : points) {
+      twice_area += from.x * to.y - from.y * to.x;
+      around += length(to - from);
+      from = to;
+    }
+    return ++polygons > 0;
+  });
+  const double width = std::abs(twice_area) / std::max(around, 1.0);
+  if (around / 2 > kLong * width * polygons) object.lines_of_shape = {polygons, float(width)};
+  return true;
+}
+
+// Whether it has gaps beside it: some programs draw an area slice by slice.
+bool is_line_of_its_own(zone_run& run, const trap_object& object, bool& is_line) {
+  constexpr int32_t kPlaces = 7;
+  const auto wide = int32_t(4 * object.lines_of_shape->width) + 1;
+  const pixel_box& box = object.box;
+  const bool upright = box.y2 - box.y1 > box.x2 - box.x1;
+  int32_t solid = 0;
+  for (int32_t i = 1; i <= kPlaces; ++i) {
+    const auto place = [&](int32_t first, int32_t last) {
+      return first + int32_t(int64_t(last - first) * i / (kPlaces + 1));
+    };
+    const int32_t x = place(box.x1, box.x2), y = place(box.y1, box.y2);
+    pixel_box across = upright ? pixel_box{box.x1, y, box.x2, y} : pixel_box{x, box.y1, x, box.y2};
+    int32_t own = INT32_MAX;  // its first pixel there
+    if (!for_runs_of_object(object.first(), across, [&](int32_t row, int32_t left, int32_t) {
+          own = std::min(own, upright ? left : row);
+        })) {
+      return false;
+    }
+    if (own == INT32_MAX) continue;
+    (upright ? across.x1 : across.y1) = own - wide;
+    (upright ? across.x2 : across.y2) = own + wide;
+    std::vector<bool> inked(size_t(2 * wide + 1));
+    bool done = true;
+    run.objects.tree().any(across, [&](uint32_t number) {
+      const trap_object& other = *run.objects.object(number);
+      pixel_box part;
+      if (other.colour != object.colour || !intersect(other.box, across, part)) return false;
+      for (const dl_member& piece : other.pieces) {
+        done =
+            done &&
+            (!intersect(piece.bounds, across, part) ||
+             for_runs_of_object(*piece.object, part, [&](int32_t row, int32_t left, int32_t right) {
+               const int32_t first = upright ? left : row, last = upright ? right : row;
+               for (int32_t at = first; at <= last; ++at) inked[size_t(at - own + wide)] = true;
+             }));
+      }
+      return !done;
+    });
+    if (!done) return false;
+    const auto middle = inked.begin() + wide;
+    const auto gap_behind = std::find(middle, inked.end(), false);
+    const auto gap_before = std::find(std::make_reverse_iterator(middle), inked.rend(), false);
+    solid += (gap_behind - middle) + (gap_before - std::make_reverse_iterator(middle)) >= wide;
+  }
+  is_line = 2 * solid < kPlaces;
+  return true;
+}
+
+}  // namespace
+
+bool find_engraving(zone_run& run, trap_object& object) {
+  constexpr int32_t kMany = 4;
+  constexpr float kNear = 12;  // times its width
+  Outline outline;
+  if (!object.lines_of_shape && !find_lines(object, outline)) return false;
+  int32_t lines = object.lines_of_shape->count;
+  if (lines == 0) return true;
+  std::vector<const trap_object*> group = {&object};
+  for (size_t i = 0; i < group.size() && lines < kMany; ++i) {
+    const auto reach = int32_t(kNear * group[i]->lines_of_shape->width);
+    const pixel_box& box = group[i]->box;
+    const pixel_box near = {box.x1 - reach, box.y1 - reach, box.x2 + reach, box.y2 + reach};
+    bool found = true;
+    const auto are_many = [&](uint32_t number) {
+      trap_object& other = *run.objects.object(number);
+      pixel_box both;
+      if (other.colour != object.colour || std::ranges::count(group, &other) ||
+          !intersect(other.box, near, both) || 2 * pixels_in(both) < pixels_in(other.box)) {
+        return false;
+      }
+      if (!other.lines_of_shape) found = found && find_lines(other, outline);
+      if (found && other.lines_of_shape->count > 0) {
+        lines += other.lines_of_shape->count;
+        group.push_back(&other);
+      }
+      return !found || lines >= kMany;
+    };
+    run.objects.tree().any(near, are_many);
+    if (!found) return false;
+  }
+  bool is_line = false;
+  if (lines >= kMany && !is_line_of_its_own(run, object, is_line)) return false;
+  if (is_line) object.line_width = object.lines_of_shape->width;
+  return true;
+}
+
+}  // namespace rip

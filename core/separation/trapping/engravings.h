@@ -1,0 +1,13 @@
+// Engravings whose lines are shapes, as drawing programs leave them.
+#pragma once
+
+#include "core/separation/trapping/zone_run.h"
+
+namespace rip {
+
+// Gives such a line its `line_width`: it loses as little of its colour to traps as a stroke does.
+// But a river or a road that lies alone has the whole trap, and so has a frame however many labels
+// with theirs lie around it. The outer lines go with those within.
+[[nodiscard]] bool find_engraving(zone_run& run, trap_object& object);
+
+}  // namespace rip
