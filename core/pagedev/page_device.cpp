@@ -7,6 +7,7 @@
 #include "core/colour/process_inks.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/page_frame.h"
@@ -205,7 +206,9 @@ bool page_device_apply(bool new_colorants) {
   page_device.insert_sheet = is_true(value[kInsertSheet]);
   int32_t factor = is_given(value[kResamplingFactor]) ? value[kResamplingFactor]->integer : 1;
   if (factor < 0) return raise_error(PsError::configurationerror);
-  page_frame.resampling_factor = std::max(factor, 1);
+  if (std::exchange(page_frame.resampling_factor, std::max(factor, 1)) != std::max(factor, 1)) {
+    font_cache_purge();  // the lines in it are as wide as before
+  }
   set_event_hook_flags(true);
   return read_convert_all(*value[kConvertAll]) && check_cie_details(*value[kCieDetails]) &&
          page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants()) &&

@@ -92,14 +92,11 @@ StrokePen make_pen(const stroke_params& params) {
   pen.draw = pen.matrix;
   pen.draw_inverse = pen.inverse;
 
-  const int32_t smoothing = page_frame.resampling_factor;
-  if (smoothing > 1) {
-    // Programs write a unit of 1200 dpi, or less, for the thinnest line that there is.
-    constexpr double kThinnest = 1 / 1190.0;  // inches
-    const ps_matrix& m = pen.matrix;
-    const double pixels = width * std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d));
-    if (pixels < kThinnest * page_frame.resolution_x) width = 0;
-  }
+  // On a smoothed page no line is less than half a pixel wide, or it would be next to white. Both
+  // of its edges are painted.
+  const int32_t least = std::max(page_frame.resampling_factor / 2 - 1, 0);
+  const ps_matrix& m = pen.matrix;
+  if (width * std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) < least) width = 0;
 
   pen.adjust = params.stroke_adjust;
   bool thin = false;
@@ -116,8 +113,7 @@ StrokePen make_pen(const stroke_params& params) {
     }
   }
   if (width == 0) {
-    // On a smoothed page it would be next to white. Both of its edges are painted.
-    width = static_cast<float>(smoothing - 1);
+    width = static_cast<float>(least);
     const ps_matrix pixels = make_matrix(1, 0, 0, 1, 0, 0);
     pen.draw = width > 0 ? pixels : pen.matrix;
     pen.draw_inverse = width > 0 ? pixels : pen.inverse;

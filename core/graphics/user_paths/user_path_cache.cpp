@@ -6,6 +6,7 @@
 
 #include "core/dl/display_list.h"
 #include "core/fonts/character_cache.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/parameters/system_params.h"
@@ -30,6 +31,7 @@ struct PaintingKey {
   float width = 0, miter_limit = 0, dash_offset = 0;
   uint8_t cap = 0, join = 0, dash_count = 0;
   bool own_adjust = false, adjust = false;
+  int32_t smoothing = 1;  // by which thin lines go
   bool with_outline = false;
   double dash[kMaxDash] = {};
 
@@ -83,6 +85,7 @@ PaintingKey key_of(const path_record& path, const path_painting& how) {
   std::copy_n(line.dash, line.dash_count, key.dash);
   key.own_adjust = how.stroke->own_stroke_adjust;
   key.adjust = how.stroke->stroke_adjust;
+  key.smoothing = page_frame.resampling_factor;
   return key;
 }
 

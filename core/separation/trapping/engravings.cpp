@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <span>
 #include <vector>
 
 #include "core/geometry/vectors.h"
@@ -13,7 +14,7 @@ namespace rip {
 namespace {
 
 bool find_lines(trap_object& object, Outline& outline) {
-  constexpr double kLong = 20;  // times as its width: no letter is
+  constexpr double kLong = 20, kLonger = 120;  // times as its width; an M has up to 80
   object.lines_of_shape = TrapLines();
   const dl_object& first = object.first();
   if (object.pieces.size() > 1 || first.kind != DlKind::fill || first.state->pattern ||
@@ -34,12 +35,16 @@ bool find_lines(trap_object& object, Outline& outline) {
     return ++polygons > 0;
   });
   const double width = std::abs(twice_area) / std::max(around, 1.0);
-  if (around / 2 > kLong * width * polygons) object.lines_of_shape = {polygons, float(width)};
+  const double length = around / 2 / polygons;
+  if (length > kLong * width) {
+    object.lines_of_shape = {float(width), length > kLonger * width ? polygons : 0};
+  }
   return true;
 }
 
 // Whether it has gaps beside it: some programs draw an area slice by slice.
-bool is_line_of_its_own(zone_run& run, const trap_object& object, bool& is_line) {
+bool is_line_of_its_own(std::span<const trap_object* const> group, bool& is_line) {
+  const trap_object& object = *group[0];
   constexpr int32_t kPlaces = 7;
   const auto wide = int32_t(4 * object.lines_of_shape->width) + 1;
   const pixel_box& box = object.box;
@@ -62,21 +67,16 @@ bool is_line_of_its_own(zone_run& run, const trap_object& object, bool& is_line)
     (upright ? across.x2 : across.y2) = own + wide;
     std::vector<bool> inked(size_t(2 * wide + 1));
     bool done = true;
-    run.objects.tree().any(across, [&](uint32_t number) {
-      const trap_object& other = *run.objects.object(number);
+    for (const trap_object* other : group) {
       pixel_box part;
-      if (other.colour != object.colour || !intersect(other.box, across, part)) return false;
-      for (const dl_member& piece : other.pieces) {
-        done =
-            done &&
-            (!intersect(piece.bounds, across, part) ||
-             for_runs_of_object(*piece.object, part, [&](int32_t row, int32_t left, int32_t right) {
-               const int32_t first = upright ? left : row, last = upright ? right : row;
-               for (int32_t at = first; at <= last; ++at) inked[size_t(at - own + wide)] = true;
-             }));
-      }
-      return !done;
-    });
+      done =
+          done &&
+          (!intersect(other->box, across, part) ||
+           for_runs_of_object(other->first(), part, [&](int32_t row, int32_t left, int32_t right) {
+             const int32_t first = upright ? left : row, last = upright ? right : row;
+             for (int32_t at = first; at <= last; ++at) inked[size_t(at - own + wide)] = true;
+           }));
+    }
     if (!done) return false;
     const auto middle = inked.begin() + wide;
     const auto gap_behind = std::find(middle, inked.end(), false);
@@ -91,18 +91,19 @@ bool is_line_of_its_own(zone_run& run, const trap_object& object, bool& is_line)
 
 bool find_engraving(zone_run& run, trap_object& object) {
   constexpr int32_t kMany = 4;
+  constexpr size_t kMostNear = 16;
   constexpr float kNear = 12;  // times its width
   Outline outline;
   if (!object.lines_of_shape && !find_lines(object, outline)) return false;
-  int32_t lines = object.lines_of_shape->count;
-  if (lines == 0) return true;
+  if (object.lines_of_shape->width == 0) return true;
   std::vector<const trap_object*> group = {&object};
+  int32_t lines = object.lines_of_shape->longer;
   for (size_t i = 0; i < group.size() && lines < kMany; ++i) {
     const auto reach = int32_t(kNear * group[i]->lines_of_shape->width);
     const pixel_box& box = group[i]->box;
     const pixel_box near = {box.x1 - reach, box.y1 - reach, box.x2 + reach, box.y2 + reach};
     bool found = true;
-    const auto are_many = [&](uint32_t number) {
+    const auto are_enough = [&](uint32_t number) {
       trap_object& other = *run.objects.object(number);
       pixel_box both;
       if (other.colour != object.colour || std::ranges::count(group, &other) ||
@@ -110,17 +111,18 @@ bool find_engraving(zone_run& run, trap_object& object) {
         return false;
       }
       if (!other.lines_of_shape) found = found && find_lines(other, outline);
-      if (found && other.lines_of_shape->count > 0) {
-        lines += other.lines_of_shape->count;
+      if (found && other.lines_of_shape->width > 0) {
+        lines += other.lines_of_shape->longer;
         group.push_back(&other);
       }
-      return !found || lines >= kMany;
+      return !found || lines >= kMany || group.size() > kMostNear;
     };
-    run.objects.tree().any(near, are_many);
+    run.objects.tree().any(near, are_enough);
     if (!found) return false;
+    if (group.size() > kMostNear) break;
   }
   bool is_line = false;
-  if (lines >= kMany && !is_line_of_its_own(run, object, is_line)) return false;
+  if (lines >= kMany && !is_line_of_its_own(group, is_line)) return false;
   if (is_line) object.line_width = object.lines_of_shape->width;
   return true;
 }

@@ -31,10 +31,10 @@ struct trap_marks {
   [[nodiscard]] bool add(mm_pool* pool, const dl_member& member);
 };
 
-// Long and thin shapes.
+// A shape that is as long and thin as an engraving's lines, or consists of such.
 struct TrapLines {
-  int32_t count = 0;
-  float width = 0;  // pixels
+  float width = 0;     // pixels; 0 for any other
+  int32_t longer = 0;  // of these, how many are so long that they can't be letters
 };
 
 struct trap_object {

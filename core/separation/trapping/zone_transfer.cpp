@@ -250,14 +250,18 @@ class Transfer {
     const auto has_itself = [&](const trap_ink& ink) {
       return run_.objects.has_ink_somewhere(object, size_t(&ink - inks.data()));
     };
+    const auto is_panel = [&](uint32_t number) {
+      const trap_object& below = *run_.objects.object(number);
+      return !below.is_background() && unite(below.box, object.box) == below.box;
+    };
     // What takes all process colours away hides their edges. In one further ink there are none that
-    // could open. But a shadow in black alone hides nothing where none of them lies below.
+    // could open. But a shadow in black alone hides nothing on a panel in that ink.
     const bool hides_colours =
         std::ranges::count_if(inks, &trap_ink::process) > 1 &&
         std::ranges::none_of(
             inks,
             [&](const trap_ink& ink) { return ink.process && keeps_ink_below(sample, ink); }) &&
-        (std::ranges::count_if(inks, has_itself) > 1 ||
+        (std::ranges::count_if(inks, has_itself) > 1 || std::none_of(near.begin(), own, is_panel) ||
          std::ranges::any_of(inks,
                              [&](const trap_ink& ink) { return ink.process && lies_below(ink); }));
     int shown = 0;

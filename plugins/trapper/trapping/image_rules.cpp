@@ -61,6 +61,8 @@ bool top_overprints(const ImagePair& pair) {
 // As beside the title bar of a blended box that ends with it. Under the bar's edge the box would
 // show, which can't give way as a flat one does.
 bool lies_only_beside(VePrim& image, VePrim& flat, VeVp& viewport) {
+  // Of something much lighter nothing is seen there.
+  if (2 * veDensityBelow(flat) < RipColour::of(flat).density()) return false;
   const double rim = 2 * rip_pixel();  // images may end before their boxes
   const GPS_box box = veClipCPrim(flat), inside = box.grown(-rim);
   if (inside.empty()) return false;
