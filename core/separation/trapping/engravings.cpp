@@ -6,14 +6,13 @@
 #include <span>
 #include <vector>
 
-#include "core/geometry/vectors.h"
 #include "core/separation/trapping/object_outlines.h"
 
 namespace rip {
 
 namespace {
 
-bool find_lines(trap_object& object, Outline& outline) {
+bool find_lines(trap_object& object, PixelPolygons& polygons) {
   constexpr double kLong = 20, kLonger = 120;  // times as its width; an M has up to 80
   object.lines_of_shape = TrapLines();
   const dl_object& first = object.first();
@@ -21,23 +20,24 @@ bool find_lines(trap_object& object, Outline& outline) {
       first.trap_role != TrapRole::shape) {
     return true;
   }
-  outline.clear();
-  if (!outline_of_object(first, object.box, outline)) return false;
-  double twice_area = 0, around = 0;
-  int32_t polygons = 0;
-  for_polygons(std::span(outline), [&](std::span<const outline_point> points) {
-    ps_point from = points.back().at;
-    for (const auto& [to, starts] : points) {
-      twice_area += from.x * to.y - from.y * to.x;
-      around += length(to - from);
+  polygons.clear();
+  const edge_list& edges = *static_cast<const dl_fill&>(first).edges;
+  if (!edge_list_for_trap_walk(edges, first.state->clip->box, polygons)) return false;
+  double twice_area = 0, around = 1;
+  int32_t count = 0;
+  for_polygons(std::span(polygons), [&](std::span<const polygon_point> points) {
+    polygon_point from = points.back();
+    for (const polygon_point& to : points) {
+      twice_area += double(from.x) * to.y - double(to.x) * from.y;
+      around += std::hypot(to.x - from.x, to.y - from.y);
       from = to;
     }
-    return ++polygons > 0;
+    return ++count > 0;
   });
-  const double width = std::abs(twice_area) / std::max(around, 1.0);
-  const double length = around / 2 / polygons;
+  const double width = std::abs(twice_area) / around + 1;  // these run through the pixels' centres
+  const double length = around / 2 / std::max(count, 1);
   if (length > kLong * width) {
-    object.lines_of_shape = {float(width), length > kLonger * width ? polygons : 0};
+    object.lines_of_shape = {float(width), length > kLonger * width ? count : 0};
   }
   return true;
 }
@@ -93,8 +93,8 @@ bool find_engraving(zone_run& run, trap_object& object) {
   constexpr int32_t kMany = 4;
   constexpr size_t kMostNear = 16;
   constexpr float kNear = 12;  // times its width
-  Outline outline;
-  if (!object.lines_of_shape && !find_lines(object, outline)) return false;
+  PixelPolygons polygons;
+  if (!object.lines_of_shape && !find_lines(object, polygons)) return false;
   if (object.lines_of_shape->width == 0) return true;
   std::vector<const trap_object*> group = {&object};
   int32_t lines = object.lines_of_shape->longer;
@@ -110,7 +110,7 @@ bool find_engraving(zone_run& run, trap_object& object) {
           !intersect(other.box, near, both) || 2 * pixels_in(both) < pixels_in(other.box)) {
         return false;
       }
-      if (!other.lines_of_shape) found = found && find_lines(other, outline);
+      if (!other.lines_of_shape) found = found && find_lines(other, polygons);
       if (found && other.lines_of_shape->width > 0) {
         lines += other.lines_of_shape->longer;
         group.push_back(&other);
