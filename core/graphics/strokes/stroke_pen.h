@@ -21,7 +21,7 @@ struct StrokePen {
   ps_point place(ps_point p) const;
 
   // The vector in device space from a line along `d` to the edge of its stroke, at a right angle in
-  // user space. `length` becomes that of `d` in user space.
+  // the space that `draw` comes from. `length` becomes that of `d` there.
   ps_point offset(ps_point d, double& length) const;
   // The vector as long as an offset and, in user space, at a right angle to it: along the line.
   ps_point tangent(ps_point offset) const;
