@@ -198,6 +198,23 @@ TEST_F(GuiTest, TheKeyboardStaysWhereTheOperatorWorks) {
   });
 }
 
+TEST_F(GuiTest, AMnemonicThatTwoControlsHaveBeginsWithTheFirstInEachDialog) {
+  FxDialogRecord dialog(
+      layout_of("dialog \"A\"\n text name \"Name:\"\n text dpi \"&Vertical:\"\n"
+                " text scaling \"&Vertical:\"\n button view \"&View\"\n"));
+  make_up_values(dialog);
+  for (int time = 0; time < 2; time++) {
+    show(dialog, [&](Driver& op) {
+      op.focus("name");
+      for (const char* control : {"dpi", "scaling", "view", "dpi"}) {
+        op.press("Alt+V");
+        EXPECT_EQ(op.focused(), control);
+      }
+      op.press("Alt+V");
+    });
+  }
+}
+
 TEST_F(GuiTest, AWindowIsAsHighAsWhatItShowsWhenItComesBack) {
   FxDialogRecord dialog(
       layout_of("dialog \"A\"\n label \"Stays\"\n row gone\n  label \"Goes\"\n  label \"too\"\n"));

@@ -100,6 +100,11 @@ TEST_F(GuiTest, SeveralFilesComeWithTheirWholeNamesAndTheExtraChoice) {
 
   drive([&] { names = FxSelectListRun(request); },
         [&](Driver& op) {
+          op.focus("treeView");
+          EXPECT_TRUE(op.wait_until([&] {
+            op.press("End");
+            return !op.text("fileNameEdit").empty();
+          }));
           op.choose("older", "laté.ps");
           op.press("Return");
         });

@@ -1,4 +1,5 @@
 // The desktop's own file chooser; with an extra choice Qt's, which has room for one more row.
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
@@ -152,6 +153,10 @@ class Chooser : public QFileDialog {
     };
     connect(findChild<QFileSystemModel*>(), &QFileSystemModel::rootPathChanged, this, show);
     connect(older_, &QComboBox::activated, this, [this] {
+      // Of a name and a selected row the row would count.
+      for (const char* list : {"listView", "treeView"}) {
+        findChild<QAbstractItemView*>(list)->clearSelection();
+      }
       const QString name = QFile::decodeName(older_->currentData().toByteArray());
       findChild<QLineEdit*>("fileNameEdit")->setText(directory().filePath(name));
       // Qt doesn't believe that there is such a file.

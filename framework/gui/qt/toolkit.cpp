@@ -4,8 +4,10 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QPointer>
 #include <QSessionManager>
+#include <QShortcutEvent>
 #include <QSlider>
 #include <QThread>
 #include <QTimer>
@@ -69,6 +71,36 @@ bool is_stray_arrow(QWidget& widget, const QEvent& event) {
   return !qobject_cast<QAbstractButton*>(next);
 }
 
+// Of controls that have one mnemonic, Qt takes now this one and now that, on from the last dialog.
+// The first one gets the focus, and the next when the key is pressed again.
+bool is_shared_mnemonic(QWidget& widget, const QEvent& event) {
+  if (event.type() != QEvent::Shortcut) return false;
+  const auto& shortcut = static_cast<const QShortcutEvent&>(event);
+  if (!shortcut.isAmbiguous()) return false;
+  const QWidget* window = widget.window();
+  const QList<QLabel*> labels = window->findChildren<QLabel*>();
+  const auto has_it = [&](QWidget* one) {
+    const auto* button = qobject_cast<QAbstractButton*>(one);
+    const auto names_it = [&](const QLabel* label) {
+      return label->buddy() == one && QKeySequence::mnemonic(label->text()) == shortcut.key();
+    };
+    return one->isVisible() && one->isEnabled() &&
+           (button ? QKeySequence::mnemonic(button->text()) == shortcut.key()
+                   : std::ranges::any_of(labels, names_it));
+  };
+  QWidget *first = nullptr, *next = nullptr;
+  bool is_past_focus = false;
+  for (QWidget* one = window->nextInFocusChain(); one != window; one = one->nextInFocusChain()) {
+    if (!has_it(one)) continue;
+    if (!first) first = one;
+    if (is_past_focus && !next) next = one;
+    is_past_focus = is_past_focus || one->hasFocus();
+  }
+  if (!first) return false;
+  (next ? next : first)->setFocus(Qt::ShortcutFocusReason);
+  return true;
+}
+
 // Sees every event before any widget does, and what is meant for the whole program.
 class EventWatch : public QObject {
   bool eventFilter(QObject* receiver, QEvent* event) override {
@@ -79,7 +111,10 @@ class EventWatch : public QObject {
     }
     if (auto* widget = qobject_cast<QWidget*>(receiver)) {
       note_touch(*widget, *event);
-      if (is_unasked_wheel(*widget, *event) || is_stray_arrow(*widget, *event)) return true;
+      if (is_unasked_wheel(*widget, *event) || is_stray_arrow(*widget, *event) ||
+          is_shared_mnemonic(*widget, *event)) {
+        return true;
+      }
     }
     if (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) return false;
     const auto& key = *static_cast<QKeyEvent*>(event);
