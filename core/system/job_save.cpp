@@ -213,9 +213,9 @@ bool ends_in_picture() {
          (showpage->is(PsType::array) || showpage->is(PsType::packed_array));
 }
 
-// Who prints a range of the pages doesn't read all of them.
+// Who prints a range of the pages doesn't read those behind it.
 bool check_pages(bool are_missing, int culprit, const char* complaint) {
-  if (page_range.given() || !are_missing) return true;
+  if (page_range.finished() || !are_missing) return true;
   current_object = ps_operator(culprit);
   return raise_error_with_text(PsError::ioerror, complaint);
 }

@@ -71,6 +71,10 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
        "%!PS-Adobe-3.0\n%%Pages: 3\n<< /PageRange [1] >> setpagedevice 3 { 0 0 9 9 rectfill "
        "showpage } repeat",
        "gave 1 page; it is deleted"},
+      {"range cut",
+       "%!PS-Adobe-3.0\n%%Pages: 3\n<< /PageRange [1 3] >> setpagedevice 2 { 0 0 9 9 rectfill "
+       "showpage } repeat",
+       "failed after 1 page"},
       {"plain", eps + "0 0 1 1 rectfill", "gave 1 page; it is deleted"},
       {"old drawing", eps + "%%Page: 1 1\n1 dict begin end 0 0 1 1 rectfill",
        "gave 1 page; it is deleted"},
