@@ -390,8 +390,8 @@ struct trap_callback_table {
   // is filled by the nonzero rule.
   int32_t (*trapcb_glyph_outline)(TrapGlyph glyph, double dx, double dy);
   int32_t (*trapcb_glyph_value)(TrapGlyph glyph, float* text_size);  // in points
-  // Of the images and vignettes that an object lies on: half of what it covers there is denser. 666
-  // where there are none. Null when the program can't tell.
+  // Of the images and vignettes that an object lies on, or of itself if it is one: half of what it
+  // covers there is denser. 666 where there are none. Null when the program can't tell.
   int32_t (*trapcb_density_below)(void* context, TrapObject object, float* density);
   // Of an image or vignette: what nearly all of it has, ink by ink, without the inks that it lacks
   // everywhere. Null as above.

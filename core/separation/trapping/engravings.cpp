@@ -22,22 +22,35 @@ bool find_lines(trap_object& object, PixelPolygons& polygons) {
   }
   polygons.clear();
   const edge_list& edges = *static_cast<const dl_fill&>(first).edges;
-  if (!edge_list_for_trap_walk(edges, first.state->clip->box, polygons)) return false;
+  const pixel_box& box = first.state->clip->box;
+  if (!edge_list_for_trap_walk(edges, box, polygons)) return false;
+  // The walk leads round what the list lacks.
+  const auto is_detour = [&](const polygon_point& from, const polygon_point& to) {
+    return std::max(from.y, to.y) <= box.y1 || std::min(from.y, to.y) >= box.y2 ||
+           std::min(from.x, to.x) >= box.x2;
+  };
   double twice_area = 0, around = 1;
-  int32_t count = 0;
+  int32_t count = 0, cut = 0;
   for_polygons(std::span(polygons), [&](std::span<const polygon_point> points) {
     polygon_point from = points.back();
+    bool has_detour = false;
+    const double before = around;
     for (const polygon_point& to : points) {
       twice_area += double(from.x) * to.y - double(to.x) * from.y;
-      around += std::hypot(to.x - from.x, to.y - from.y);
+      const bool leaves = is_detour(from, to);
+      has_detour = has_detour || leaves;
+      if (!leaves) around += std::hypot(to.x - from.x, to.y - from.y);
       from = to;
     }
-    return ++count > 0;
+    count += around > before;
+    cut += around > before && has_detour;
+    return true;
   });
   const double width = std::abs(twice_area) / around + 1;  // these run through the pixels' centres
   const double length = around / 2 / std::max(count, 1);
   if (length > kLong * width) {
-    object.lines_of_shape = {float(width), length > kLonger * width ? count : 0};
+    // Of those that are cut one doesn't see how long they are.
+    object.lines_of_shape = {float(width), length > kLonger * width ? count : cut};
   }
   return true;
 }

@@ -190,8 +190,10 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
 }
 
 int32_t trapcb_density_below(void*, TrapObject number, float* density) {
-  const trap_object* object = run->objects.object(number);
-  return answer(object && density && run->objects.find_density_below(*object, *density));
+  trap_object* object = run->objects.object(number);
+  return answer(object && density &&
+                (object->is_varied() ? run->objects.find_density(*object, *density)
+                                     : run->objects.find_density_below(*object, *density)));
 }
 
 int32_t trapcb_common_color(void*, TrapObject number, TrapColour* colour) {

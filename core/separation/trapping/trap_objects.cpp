@@ -544,6 +544,12 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
   return density_below(object.pieces, object.box, {ground, inks_, 0}, 0.5, density);
 }
 
+bool TrapObjects::find_density(trap_object& varied, float& density) {
+  GroundObjects ground;
+  return add_ground(varied, varied.box, ground) &&
+         density_below(varied.pieces, varied.box, {ground, inks_, 0}, 0.5, density);
+}
+
 trap_object* TrapObjects::object(TrapObject number) {
   return number - 1 < objects_.size() ? &objects_[number - 1] : nullptr;
 }

@@ -51,7 +51,7 @@ struct VePrim {
   bool auto_choke = false;
   std::optional<bool> real_choked;
   std::optional<VeTopTwin> top_twin;
-  std::optional<float> density_below;  // of the images that it lies on
+  std::optional<float> density_below;  // of the images that it lies on, or its own if it is one
   std::optional<double> thickness;     // of an image, in pixels
   std::optional<double> mean_width;    // of a gradient
   std::optional<VeWidths> widths;      // of an image and its other pieces

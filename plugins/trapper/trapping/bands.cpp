@@ -6,6 +6,7 @@
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/rip_queries.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/image_rules.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/seen_width.h"
@@ -192,13 +193,14 @@ void for_each_look(const PathRef& lines, double side, double stride, Each each) 
 }
 
 // Corners are wider, and a joint narrower, than the band that they belong to.
-void close_gaps(Vec<Piece>& pieces, double longest) {
+void close_gaps(Vec<Piece>& pieces, double longest, bool are_bands = false) {
   for (size_t first = 0, end; first < pieces.size(); first = end) {
     double along = 0;
     for (end = first; end < pieces.size() && pieces[end].is_band == pieces[first].is_band; end++)
       along += length(pieces[end].to - pieces[end].from);
-    if (pieces[first].is_band || along > longest || end - first == pieces.size()) continue;
-    for (size_t i = first; i < end; i++) pieces[i].is_band = true;
+    const bool are_others = pieces[first].is_band != are_bands;
+    if (are_others || along > longest || end - first == pieces.size()) continue;
+    for (size_t i = first; i < end; i++) pieces[i].is_band = !are_bands;
   }
 }
 
@@ -265,6 +267,57 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
   });
   if (!parts.contains(narrow)) return {{line_width, edge}};
   return parts;
+}
+
+PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
+                           VeVp& viewport) {
+  constexpr double kThin = 12;  // traps
+  constexpr float kDarker = 3;  // times
+  VePrim& image = info.upper();
+  if (!vePrimIsIndeterminate(image) || info.spreader_is_above ||
+      !callbacks().trapcb_density_below ||
+      info.spreader_colour.density() < kDarker * veDensityBelow(image)) {
+    return edge;
+  }
+  const double reach = line_width / 2, stride = std::max(reach, 2 * rip_pixel());
+  VePageGrid& grid = veGrid(viewport);
+  const auto shows = [&](GPS_point p) {
+    const VePrim* seen = grid.shown_at(p);
+    return !seen || seen->z_order > image.z_order || !veLookAlike(*seen, info.spreader);
+  };
+  const auto is_thin = [&](GPS_point p, GPS_point in) {
+    const GPS_point aside = turned_left(in) * (1.5 * rip_pixel());  // not along a corner's side
+    const auto [shown, ended] = veFindEnd(kThin * reach, [&](double at) {
+      return shows(p + in * at + aside) || shows(p + in * at - aside);
+    });
+    return ended < kThin * reach;
+  };
+  const auto go_straight_on = [](const Piece& one, const Piece& next) {
+    const GPS_point way = one.to - one.from, next_way = next.to - next.from;
+    return std::abs(cross(way, next_way)) < 1e-6 * length(way) * length(next_way);
+  };
+  PathRef rest = GPS_new_path();
+  bool has_thin = false;
+  veForEachChain(GPS_flatten_path(edge, gstate().flatness), [&](const PathRef& chain) {
+    Vec<Piece> pieces;
+    bool thin = false;
+    for_each_look(chain, 1, stride, [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
+      if (is_new) thin = is_thin(between(from, to, .5), in);
+      pieces.push_back({from, to, thin});
+    });
+    close_gaps(pieces, kThin * reach);
+    close_gaps(pieces, 4 * kThin * reach, true);  // as at the tip of a triangle
+    for (size_t i = 0; i < pieces.size(); i++) {
+      const Piece& piece = pieces[i];
+      has_thin = has_thin || piece.is_band;
+      if (piece.is_band) continue;
+      GPS_path& path = rest.make_private();
+      if (i == 0 || pieces[i - 1].is_band) path.moveto(piece.from);
+      const bool ends = i + 1 == pieces.size() || pieces[i + 1].is_band;
+      if (ends || !go_straight_on(piece, pieces[i + 1])) path.lineto(piece.to);
+    }
+  });
+  return has_thin ? rest : edge;
 }
 
 }  // namespace rip::plugin::trapper

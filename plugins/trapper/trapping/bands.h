@@ -13,4 +13,9 @@ const VeBand& veBandOf(VePrim& prim, VeVp& viewport);
 Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& edge,
                                      double line_width, VeVp& viewport);
 
+// Over thin parts of a cut-out photograph, such as fringes, a darker ground would run from both
+// sides. What opens there is as light as they are.
+PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
+                           VeVp& viewport);
+
 }  // namespace rip::plugin::trapper

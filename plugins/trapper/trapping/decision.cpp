@@ -185,7 +185,8 @@ float veDensityOnGround(VePrim& lower, VePrim& upper, RipColour upper_colour, Ve
   const VePrim* ground = veGrid(viewport).ground_of(lower, both.centre());
   if (!ground) return density;
   if (vePrimIsIndeterminate(*ground)) {
-    const float below = upper_colour.overprints() ? kNoPicture : veDensityBelow(upper);
+    const bool asks = !upper_colour.overprints() && !vePrimIsIndeterminate(upper);
+    const float below = asks ? veDensityBelow(upper) : kNoPicture;
     return below < kNoPicture ? density + below : density;
   }
   for (int32_t i = 0; i < separation_count(); i++) {

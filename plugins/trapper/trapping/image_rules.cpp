@@ -23,7 +23,7 @@ struct ImagePair {
   bool lies_on_layer;
   bool only_beside;  // where the colour lies there is another ground
   VePrim& flat_prim;
-  const VePrim& image_prim;
+  VePrim& image_prim;
 };
 
 // In the inks that most of an image has.
@@ -58,11 +58,10 @@ bool top_overprints(const ImagePair& pair) {
                            : veOverprints(pair.flat, image, true);
 }
 
-// As beside the title bar of a blended box that ends with it. Under the bar's edge the box would
-// show, which can't give way as a flat one does.
+// As beside the title bar of a blended box, or a caption on a photograph, that ends with it. Under
+// the bar's edge the box would show, which can't give way as a flat one does.
 bool lies_only_beside(VePrim& image, VePrim& flat, VeVp& viewport) {
-  // Of something much lighter nothing is seen there.
-  if (2 * veDensityBelow(flat) < RipColour::of(flat).density()) return false;
+  if (!callbacks().trapcb_common_color) return false;
   const double rim = 2 * rip_pixel();  // images may end before their boxes
   const GPS_box box = veClipCPrim(flat), inside = box.grown(-rim);
   if (inside.empty()) return false;
@@ -74,16 +73,29 @@ bool lies_only_beside(VePrim& image, VePrim& flat, VeVp& viewport) {
   }
   const GPS_box below = veClipCPrim(*panel), beside = veClipCPrim(image);
   if (!vePrimIsIndeterminate(*panel) || !below.grown(rim).contains(box)) return false;
-  if (beside.contains(box)) return panel->z_order > image.z_order;
+  if (beside.grown(rim).contains(box)) return panel->z_order > image.z_order;
   // What ends within a tile of a photograph may lie near the next one.
   const bool is_bar =
       std::abs(box.width() - below.width()) < rim || std::abs(box.height() - below.height()) < rim;
   return is_bar && !inside.meets(beside);
 }
 
+// What varies much has no colour that would do all along an edge, so the other spreads over it.
+// Beside a pale one nobody sees paper.
+float density_beside(VePrim& image) {
+  constexpr float kPale = 0.15f, kVaries = 4;
+  const RipColour common = common_colour(image);
+  float density = 0;
+  for (int32_t i = 0; i < separation_count(); i++) {
+    density += tint_density(i, common.value(i).value_or(0));
+  }
+  const float usual = veDensityBelow(image);
+  return usual > kPale && usual > kVaries * density ? kNoPicture : density;
+}
+
 // An image that lies on top can't spread, so it counts as the darkest there is.
 float image_density(const ImagePair& pair) {
-  if (pair.only_beside) return kNoPicture;
+  if (pair.only_beside) return density_beside(pair.image_prim);
   if (pair.image_on_top || !callbacks().trapcb_density_below) return pair.image.density();
   return veDensityBelow(pair.flat_prim);
 }
@@ -364,10 +376,18 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
   if (image_spreads(reason) != asks_image) return SpreadReason::no_rule_applies;
   info.colour = ve().spread_colour;
   info.from_image_side = asks_image;
-  info.centre_line = is_shared(rule, pair);
+  info.centre_line = !(asks_image && pair.only_beside) && is_shared(rule, pair);
   if (!asks_image) {
     // Where the image has more of an ink, or what lies between the two does, that stays.
     ve().spread_colour->overprint = SpreadColor::kAddsToPicture;
+  } else if (pair.only_beside) {
+    // What the object hides there isn't the image.
+    SpreadColor& colour = veFillSpreadColor(pair.flat);
+    const RipColour common = common_colour(image);
+    for (int32_t i = 0; i < separation_count(); i++) {
+      colour.values()[i] = std::max(colour.values()[i], common.value(i).value_or(0));
+    }
+    colour.overprint = SpreadColor::kReplaces;
   } else if (rule == TrapImageRule::normal && !pair.flat.is_black()) {
     // The object is as it was where the image shows paper.
     veLeaveOtherInks(veFillSpreadColor(pair.flat), false);

@@ -65,7 +65,8 @@ bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewpo
 
 void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                      double overlap, VeVp& viewport) {
-  for (const auto& [width, part] : veDivideByBands(info, edge, line_width, viewport))
+  const PathRef rest = veWithoutThinParts(info, edge, line_width, viewport);
+  for (const auto& [width, part] : veDivideByBands(info, rest, line_width, viewport))
     veStrokeBesideVeils(info, part, width + overlap, viewport);
 }
 
