@@ -43,9 +43,9 @@ class WidthSeer {
     if (is_contour && share(0.8) < own_)
       return {RipColour::of(prim_).is_black() ? own_ : share(0.5)};
     // A grid that lies along coloured rows has lines all the same, and so has a chart whose axis
-    // goes on beside its bars.
+    // goes on beside its bars. But there are tips, too.
     const size_t lines = size_t(std::ranges::count(widths_, own_));
-    const bool is_part = 20 * lines <= widths_.size() && share(0.2) > 1.5 * own_ + 2 * rip_pixel();
+    const bool is_part = 8 * lines <= widths_.size() && share(0.2) > 1.5 * own_ + 2 * rip_pixel();
     return is_part ? VeSeenWidth{share(0.2), text_} : VeSeenWidth{own_};
   }
 
