@@ -24,14 +24,18 @@ class WidthSeer {
     if (looks > 0 && 4 * as_stroked >= 3 * looks) return {own_};  // as nearly all lines are
 
     looks = 0;
-    size_t round_others = 0;
+    size_t round_others = 0, merged = 0;
     look_along(kLooks, [&](GPS_point p, GPS_point in) {
       looks++;
-      if (!is_edge(p, in)) return;
+      if (!is_edge(p, in)) {
+        merged += shows(p + in * rip_pixel()) && shows(p - in * rip_pixel());
+        return;
+      }
       const double width = widths_.emplace_back(width_from(p, in));
       round_others += width < enough_ && surrounds(p + in * (width + rip_pixel()));
     });
-    if (widths_.empty()) return {own_};
+    // A halo in the colour of its ground is no more than that.
+    if (widths_.empty()) return 4 * merged > looks ? VeSeenWidth{} : VeSeenWidth{own_};
     std::ranges::sort(widths_);
     const auto share = [&](double part) { return widths_[size_t(double(widths_.size()) * part)]; };
     // Others may cut up a line, too: it has the whole trap, so that no paper shows. The fill may
