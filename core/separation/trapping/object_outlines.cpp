@@ -657,6 +657,10 @@ const dl_clip_element* clip_of_outline(const dl_object& object) {
 }
 
 bool for_runs_of_object(const dl_object& object, const pixel_box& box, const PixelRunCall& each) {
+  if (object.kind == DlKind::erase) {  // it has no clip
+    for (int32_t y = box.y1; y <= box.y2; ++y) each(y, box.x1, box.x2);
+    return true;
+  }
   const dl_clip_element& clip = *object.state->clip;
   if (object.kind == DlKind::fill && !clip.shapes()) {
     const auto& fill = static_cast<const dl_fill&>(object);
