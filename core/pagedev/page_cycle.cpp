@@ -209,6 +209,7 @@ bool output_page(PageReason reason, int32_t copies) {
 // What EndPage has kept for others that come on the same sheet.
 enum class KeptPages { none, outside_range, some_selected };
 KeptPages sheet = KeptPages::none;
+int32_t sheet_copies = 0;  // as of the last of them: at its end the job has taken back its #copies
 
 struct PageEnd {
   PageReason reason;
@@ -229,6 +230,7 @@ bool end_page_of_sheet(const PageEnd& end, bool& output) {
     sheet = KeptPages::none;
   } else {
     sheet = std::max(sheet, selected ? KeptPages::some_selected : KeptPages::outside_range);
+    sheet_copies = end.copies;
   }
   if (!(output || end.shows) || end.copies == 0 || went_out_since(before)) return true;
   if (selected || ends_sheet) return output_page(end.reason, end.copies);
@@ -536,7 +538,7 @@ bool end_deactivated_page(bool may_show, bool behind_job = false) {
                      (shows_sheet ? page_is_marked(kDlBackground) : may_show && page_is_marked());
   bool output;
   const bool wanted = sheet != KeptPages::none || (!behind_job && page_is_marked());
-  const int32_t copies = wanted ? page_copy_count() : 0;
+  const int32_t copies = !wanted ? 0 : behind_job ? sheet_copies : page_copy_count();
   return end_page({PageReason::deactivation, sys::showpage, copies, shows}, output);
 }
 

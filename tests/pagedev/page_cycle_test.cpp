@@ -1,4 +1,6 @@
 // How pages end, begin and are counted.
+#include "core/pagedev/page_cycle.h"
+
 #include "core/interp/vm.h"
 #include "tests/pagedev/fixture.h"
 
@@ -58,6 +60,14 @@ TEST_F(PageCycleTest, copies) {
       run("<< /NumCopies 0 >> setpagedevice showpage << /NumCopies -1 >> setpagedevice showpage"),
       "");
   EXPECT_EQ(kept_pages.size(), 5u);
+  // A sheet that isn't full goes out at the end of the job, which has taken them back by then.
+  EXPECT_EQ(run(std::string("<< /NumCopies null /Imposition true /EndPage { exch pop 2 eq } >> "
+                            "setpagedevice save /#copies 4 def") +
+                kMark + "showpage restore"),
+            "");
+  EXPECT_EQ(kept_pages.size(), 5u);
+  EXPECT_TRUE(end_last_page());
+  EXPECT_EQ(kept_pages.size(), 9u);
 }
 
 TEST_F(PageCycleTest, copypageByLanguageLevel) {
