@@ -766,8 +766,8 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
     if (!edge_list_bounds(*fill.edges, box, bounds) || pixels_in(bounds) > kLineOfText) return true;
     if (!trace_pixels(bounds, false, paint, all)) return false;
   }
-  std::vector<Shape> found;
-  size_t polygons = 0, lines = 0;
+  std::vector<Shape> outlines, found;
+  size_t lines = 0;
   const bool is_few = for_polygons(std::span(all), [&](std::span<const polygon_point> polygon) {
     Shape shape = {kNoPixels, false, {polygon.begin(), polygon.end()}};
     int64_t area = 0;
@@ -781,6 +781,14 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
     constexpr int64_t kLong = 10;  // times as its width: letters aren't
     const int64_t side = std::max(shape.box.x2 - shape.box.x1, shape.box.y2 - shape.box.y1);
     lines += std::abs(area) / 2 * kLong < side * side;
+    outlines.push_back(std::move(shape));
+    return outlines.size() <= kMostPolygons;
+  });
+  if (!is_few) return true;
+  // Some fonts write the holes first, which could then go to another letter.
+  std::ranges::stable_sort(outlines, std::greater(),
+                           [](const Shape& shape) { return pixels_in(shape.box); });
+  for (Shape& shape : outlines) {
     // Slanted letters reach into each other's boxes, and holes lie in their letter's.
     const auto are_apart = [&](const Shape& other, const pixel_box& near, bool goes_left) {
       pixel_box both;
@@ -801,9 +809,8 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
       found.erase(near);
     }
     found.push_back(std::move(shape));
-    return ++polygons <= kMostPolygons;
-  });
-  if (!is_few || found.size() < 2) return true;
+  }
+  if (found.size() < 2) return true;
   // What an engraving takes of a trap goes by the gaps between its lines.
   if (is_drawing(fill) && 2 * lines > count) return true;
   for (const Shape& shape : found) {
