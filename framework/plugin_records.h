@@ -394,7 +394,7 @@ struct trap_callback_table {
   // covers there is denser. 666 where there are none. Null when the program can't tell.
   int32_t (*trapcb_density_below)(void* context, TrapObject object, float* density);
   // Of an image or vignette: what nearly all of it has, ink by ink, without the inks that it lacks
-  // everywhere. Null as above.
+  // everywhere. The colour behind a vignette's is what hardly any of it has more of. Null as above.
   int32_t (*trapcb_common_color)(void* context, TrapObject object, TrapColour* colour);
 
   int32_t (*trapcb_object_index)(void* context, TrapObject object);  // rises with painting order

@@ -465,7 +465,15 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
         colour.spares_layers && (inks_[i].process || keeps_ink_below(sample, inks_[i]));
   }
   varied.common_colour = colours_.size() + 1;
-  return colours_.push(colour);
+  if (!colours_.push(colour)) return false;
+  if (is_photograph(varied)) return true;
+  float* strongest = pool_array<float>(pool_, inks_.size() + 1).release();
+  for (size_t i = 0; strongest && i < inks_.size(); ++i) {
+    float density;
+    if (!find_density({&inks_[i], 1}, 1 - kAll, density)) return false;
+    strongest[i] = inks_[i].tint_of(density);
+  }
+  return strongest && colours_.push({{strongest, inks_.size()}, 0, false, false});
 }
 
 bool TrapObjects::has_ink_somewhere(trap_object& varied, size_t ink) const {

@@ -441,22 +441,31 @@ class Transfer {
     return object_fills_box(object, box, has_all);
   }
 
-  // Hatching leaves gaps between its lines, in which no trap has anything to run under.
-  bool is_hatching(const trap_object& object, bool& hatching) {
-    const dl_pattern* pattern = object.first().state->pattern;
-    if (!pattern || !pattern->repeats || pixels_in(object.box) < 2 * pattern->lattice.area())
-      return true;
-    if (pattern != last_pattern_ && !tiles_leave_gaps(*pattern, last_has_gaps_)) return false;
-    last_pattern_ = pattern;
-    hatching = last_has_gaps_;
+  bool find_gaps(const dl_pattern& pattern, bool& has_gaps) {
+    if (&pattern != last_pattern_ && !tiles_leave_gaps(pattern, last_has_gaps_)) return false;
+    last_pattern_ = &pattern;
+    has_gaps = last_has_gaps_;
     return true;
   }
 
-  // A shading need not fill the shape that is painted with it.
-  bool clip_to_shading(const dl_pattern* pattern, const pixel_box& box) {
-    if (!pattern || pattern->repeats) return true;
+  // Hatching leaves gaps between its lines, in which no trap has anything to run under.
+  bool is_hatching(const trap_object& object, bool& hatching) {
+    const dl_pattern* pattern = object.first().state->pattern;
+    return !pattern || !pattern->repeats || pixels_in(object.box) < 2 * pattern->lattice.area() ||
+           find_gaps(*pattern, hatching);
+  }
+
+  // A shading need not fill the shape that is painted with it, nor need a motif that drawing
+  // programs write as one tile.
+  bool clip_to_pattern(const dl_pattern* pattern, const pixel_box& box) {
+    if (!pattern) return true;
+    bool has_gaps = true;
+    if (pattern->repeats && !find_gaps(*pattern, has_gaps)) return false;
+    if (!has_gaps) return true;
     outline_.clear();
-    return outline_of_cell(*pattern, box, outline_) && clip_to_outline(false);
+    return (pattern->repeats ? marks_.find_outline(*pattern, box, outline_)
+                             : outline_of_cell(*pattern, box, outline_)) &&
+           clip_to_outline(false);
   }
 
   // ---- shapes
@@ -465,7 +474,7 @@ class Transfer {
     const dl_object& first = object.first();
     const bool single = object.pieces.size() == 1, varied = !object.colour;
     const double stroke_width = stroke_width_of(object);
-    if (!clip_to_shading(first.state->pattern, box)) return false;
+    if (!clip_to_pattern(first.state->pattern, box)) return false;
     if (single && !varied && first.kind == DlKind::rect && first.trap_role != TrapRole::text) {
       return name(object) && fill_box(object.box, stroke_width);
     }
@@ -561,6 +570,7 @@ class Transfer {
   int64_t patience_for_fills_ = 1 << 26;
   const dl_pattern* last_pattern_ = nullptr;
   bool last_has_gaps_ = false;
+  PatternMarks marks_;
 };
 
 }  // namespace

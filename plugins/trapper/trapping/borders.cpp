@@ -16,6 +16,7 @@
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 #include "plugins/trapper/trapping/trap_places.h"
+#include "plugins/trapper/trapping/twins.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -183,9 +184,9 @@ class VeBorderWalk {
     Number spreader = 0, receiver = 0;
     bool spreads = false;
     bool centre_line = false, from_image = false, into_rich_black = false;
-    bool reaches_behind = false;  // the receiver, where that is thin
     double line_width = 0;
-    TrapColour colour = 0;  // of the spreader
+    double reach_behind = 0;  // the receiver, where that is thin, in pixels
+    TrapColour colour = 0;    // of the spreader
   };
   struct Note {
     Number spreader, receiver;
@@ -253,9 +254,13 @@ class VeBorderWalk {
                bool(info),
                info.centre_line,
                info.from_image_side,
-               info.reason == SpreadReason::into_rich_black,
-               !into_white && (info || info.reason == SpreadReason::colours_need_no_trap)};
+               info.reason == SpreadReason::into_rich_black};
       if (info) known.line_width = veSpreadLineWidth(info);
+      if (!into_white && (info || info.reason == SpreadReason::colours_need_no_trap)) {
+        // A contour takes less than the whole trap.
+        known.reach_behind =
+            b.has_object_width() ? veLineWidthBehind(info) / 2 * ve().scale : reach_ / 2 + 1;
+      }
       known.colour = info.spreader_colour.handle();
     }
     return known;
@@ -339,7 +344,8 @@ class VeBorderWalk {
   // What lies behind the receiver within reach of the spreader, which shows in `beside`.
   void look_behind(Number spreader, Sight beside, Number receiver, uint32_t step, GPS_point p,
                    GPS_point ahead) {
-    if (!relation(spreader, receiver).reaches_behind) return;
+    const double reach_behind = relation(spreader, receiver).reach_behind;
+    if (reach_behind == 0) return;
     const double stride = std::max(step_size(), reach_ / 8);
     Sight last = 0;
     for (double depth = stride; depth < reach_ + 1; depth += stride) {
@@ -348,7 +354,7 @@ class VeBorderWalk {
       last = sight;
       for (Sight each = sight; each; each = pixels_.below(each)) {
         const Number found = pixels_.top(each);
-        const bool is_deep = depth > reach_ / 2 + 1;
+        const bool is_deep = depth > reach_behind;
         if (!is_deep && !relation(spreader, found).spreads) continue;
         if (goes_on_above(spreader, beside, found)) continue;
         const bool is_twin = are_twins(receiver, found);

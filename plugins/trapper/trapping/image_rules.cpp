@@ -50,6 +50,16 @@ bool have_one_ink(const ImagePair& pair) {
          inks_of(common_colour(pair.image_prim), [](auto tint) { return tint.has_value(); }) == ink;
 }
 
+// As around a box that fades in a lighter tint of its frame's colour, where no paper can show.
+bool is_tint_of_flat(const ImagePair& pair) {
+  if (!pair.image_on_top || !pair.is_gradient || !callbacks().trapcb_common_color) return false;
+  const RipColour strongest(common_colour(pair.image_prim).handle() + 1);
+  for (int32_t i = 0; i < separation_count(); i++) {
+    if (strongest.value(i).value_or(0) > pair.flat.value(i).value_or(0) + kTraceOfInk) return false;
+  }
+  return true;
+}
+
 bool top_overprints(const ImagePair& pair) {
   if (!pair.image_on_top && !pair.flat.leaves_inks()) return false;
   if (!callbacks().trapcb_common_color) return !pair.image_on_top;
@@ -368,7 +378,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
                           !image_on_top && lies_only_beside(image, flat, viewport),
                           flat,
                           image};
-  if (have_one_ink(pair)) return SpreadReason::colours_need_no_trap;
+  if (have_one_ink(pair) || is_tint_of_flat(pair)) return SpreadReason::colours_need_no_trap;
   const TrapImageRule rule = rule_for(flat);
 
   const SpreadReason reason = apply_rule(rule, pair);

@@ -149,6 +149,8 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
     return area_to_cut(info, veGetChokeEdge(info, viewport), viewport);
   });
   if (is_own) return cut;
+  // Traced line art is one receiver, with thousands of screen dots below it.
+  cut.path = GPS_cut_path(cut.path, veClipCPrim(prim).grown(1)).path;
   // One beside that image still has to show.
   if (vePrimIsIndeterminate(prim) && !cut.path->empty()) {
     cut = veGPSintersectupaths(cut, veGetClippedPrimPath({&info.spreader}, viewport));
