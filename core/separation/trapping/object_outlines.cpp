@@ -706,15 +706,6 @@ bool PatternMarks::find_edges(const dl_pattern& pattern, const pixel_box& box, e
   return edges_around(polygons, box, edges);
 }
 
-bool PatternMarks::find_outline(const dl_pattern& pattern, const pixel_box& box, Outline& outline) {
-  edge_list* edges;
-  if (!find_edges(pattern, box, edges)) return false;
-  if (!edges) return true;
-  const bool done = outline_of_edges(*edges, kFillNonzero, box, outline);
-  dl_fill_shape_free(edges);
-  return done;
-}
-
 bool edges_of_objects(std::span<const dl_object* const> objects, const pixel_box& box,
                       edge_list*& edges, PatternMarks* marks) {
   std::vector<edge_list*> painted(objects.size());  // by the patterns among them

@@ -56,8 +56,6 @@ class PatternMarks {
  public:
   // Within the box, in the page's pool; null for nothing, and for what is too fine to matter.
   [[nodiscard]] bool find_edges(const dl_pattern& pattern, const pixel_box& box, edge_list*& edges);
-  [[nodiscard]] bool find_outline(const dl_pattern& pattern, const pixel_box& box,
-                                  Outline& outline);
 
  private:
   std::map<const dl_pattern*, PixelPolygons> cells_;

@@ -471,7 +471,8 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   for (size_t i = 0; strongest && i < inks_.size(); ++i) {
     float density;
     if (!find_density({&inks_[i], 1}, 1 - kAll, density)) return false;
-    strongest[i] = inks_[i].tint_of(density);
+    // Of a pattern's cell only the middle is known.
+    strongest[i] = sample.state->pattern ? 1 : inks_[i].tint_of(density);
   }
   return strongest && colours_.push({{strongest, inks_.size()}, 0, false, false});
 }

@@ -441,31 +441,24 @@ class Transfer {
     return object_fills_box(object, box, has_all);
   }
 
-  bool find_gaps(const dl_pattern& pattern, bool& has_gaps) {
-    if (&pattern != last_pattern_ && !tiles_leave_gaps(pattern, last_has_gaps_)) return false;
-    last_pattern_ = &pattern;
-    has_gaps = last_has_gaps_;
+  // Hatching leaves gaps between its lines, in which no trap has anything to run under. So does a
+  // motif that comes as one tile; what shows less may lie where that has none.
+  bool is_hatching(const trap_object& object, bool& hatching) {
+    constexpr double kWhole = 0.9;
+    const dl_pattern* pattern = object.first().state->pattern;
+    if (!pattern || !pattern->repeats || pixels_in(object.box) < kWhole * pattern->lattice.area())
+      return true;
+    const auto [known, is_new] = has_gaps_.try_emplace(pattern);
+    if (is_new && !tiles_leave_gaps(*pattern, known->second)) return false;
+    hatching = known->second;
     return true;
   }
 
-  // Hatching leaves gaps between its lines, in which no trap has anything to run under.
-  bool is_hatching(const trap_object& object, bool& hatching) {
-    const dl_pattern* pattern = object.first().state->pattern;
-    return !pattern || !pattern->repeats || pixels_in(object.box) < 2 * pattern->lattice.area() ||
-           find_gaps(*pattern, hatching);
-  }
-
-  // A shading need not fill the shape that is painted with it, nor need a motif that drawing
-  // programs write as one tile.
-  bool clip_to_pattern(const dl_pattern* pattern, const pixel_box& box) {
-    if (!pattern) return true;
-    bool has_gaps = true;
-    if (pattern->repeats && !find_gaps(*pattern, has_gaps)) return false;
-    if (!has_gaps) return true;
+  // A shading need not fill the shape that is painted with it.
+  bool clip_to_shading(const dl_pattern* pattern, const pixel_box& box) {
+    if (!pattern || pattern->repeats) return true;
     outline_.clear();
-    return (pattern->repeats ? marks_.find_outline(*pattern, box, outline_)
-                             : outline_of_cell(*pattern, box, outline_)) &&
-           clip_to_outline(false);
+    return outline_of_cell(*pattern, box, outline_) && clip_to_outline(false);
   }
 
   // ---- shapes
@@ -474,7 +467,7 @@ class Transfer {
     const dl_object& first = object.first();
     const bool single = object.pieces.size() == 1, varied = !object.colour;
     const double stroke_width = stroke_width_of(object);
-    if (!clip_to_pattern(first.state->pattern, box)) return false;
+    if (!clip_to_shading(first.state->pattern, box)) return false;
     if (single && !varied && first.kind == DlKind::rect && first.trap_role != TrapRole::text) {
       return name(object) && fill_box(object.box, stroke_width);
     }
@@ -568,9 +561,7 @@ class Transfer {
   std::vector<Cover> covers_;
   int64_t patience_ = 1 << 26;  // for looking below them
   int64_t patience_for_fills_ = 1 << 26;
-  const dl_pattern* last_pattern_ = nullptr;
-  bool last_has_gaps_ = false;
-  PatternMarks marks_;
+  std::map<const dl_pattern*, bool> has_gaps_;
 };
 
 }  // namespace

@@ -53,9 +53,11 @@ bool have_one_ink(const ImagePair& pair) {
 // As around a box that fades in a lighter tint of its frame's colour, where no paper can show.
 bool is_tint_of_flat(const ImagePair& pair) {
   if (!pair.image_on_top || !pair.is_gradient || !callbacks().trapcb_common_color) return false;
-  const RipColour strongest(common_colour(pair.image_prim).handle() + 1);
+  const RipColour common = common_colour(pair.image_prim), strongest(common.handle() + 1);
   for (int32_t i = 0; i < separation_count(); i++) {
-    if (strongest.value(i).value_or(0) > pair.flat.value(i).value_or(0) + kTraceOfInk) return false;
+    const float tint = pair.flat.value(i).value_or(0);
+    const bool is_foreign = common.value(i) && tint <= kTraceOfInk;
+    if (is_foreign || strongest.value(i).value_or(0) > tint + kTraceOfInk) return false;
   }
   return true;
 }
