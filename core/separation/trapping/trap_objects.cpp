@@ -468,13 +468,17 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   if (!colours_.push(colour)) return false;
   if (is_photograph(varied)) return true;
   float* strongest = pool_array<float>(pool_, inks_.size() + 1).release();
-  for (size_t i = 0; strongest && i < inks_.size(); ++i) {
-    float density;
-    if (!find_density({&inks_[i], 1}, 1 - kAll, density)) return false;
-    // Of a pattern's cell only the middle is known.
-    strongest[i] = sample.state->pattern ? 1 : inks_[i].tint_of(density);
+  if (!strongest) return false;
+  // Of a pattern's cell only the middle is known, and anything may show through.
+  const bool is_known = !sample.state->pattern && std::ranges::none_of(inks_, [&](auto& ink) {
+    return keeps_ink_below(sample, ink);
+  });
+  for (size_t i = 0; i < inks_.size(); ++i) {
+    float density = 0;
+    if (is_known && !find_density({&inks_[i], 1}, 1 - kAll, density)) return false;
+    strongest[i] = is_known ? inks_[i].tint_of(density) : 1;
   }
-  return strongest && colours_.push({{strongest, inks_.size()}, 0, false, false});
+  return colours_.push({{strongest, inks_.size()}, 0, false, false});
 }
 
 bool TrapObjects::has_ink_somewhere(trap_object& varied, size_t ink) const {
