@@ -257,9 +257,12 @@ class VeBorderWalk {
                info.reason == SpreadReason::into_rich_black};
       if (info) known.line_width = veSpreadLineWidth(info);
       if (!into_white && (info || info.reason == SpreadReason::colours_need_no_trap)) {
+        known.reach_behind = reach_ / 2 + 1;
         // A contour takes less than the whole trap.
-        known.reach_behind =
-            b.has_object_width() ? veLineWidthBehind(info) / 2 * ve().scale : reach_ / 2 + 1;
+        if (b.has_object_width()) {
+          known.reach_behind =
+              std::min(known.reach_behind, veLineWidthBehind(info) / 2 * ve().scale);
+        }
       }
       known.colour = info.spreader_colour.handle();
     }
