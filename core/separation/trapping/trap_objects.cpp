@@ -69,6 +69,19 @@ bool is_left_by_clip(const dl_member& piece) {
          only_touch(clip.y1, clip.y2, whole.y1, whole.y2);
 }
 
+// A round clip leaves nothing of what ends a hair outside it, but a trap for that would be a dot.
+bool find_pixels(const trap_object& object, bool& has_pixels) {
+  constexpr double kMost = 1 << 18;  // the trap of a larger shape is hidden with it
+  has_pixels = object.is_background();
+  const auto find = [&](int32_t, int32_t, int32_t) { has_pixels = true; };
+  for (const dl_member& piece : object.pieces) {
+    has_pixels =
+        has_pixels || !piece.object->state->clip->shapes() || pixels_in(piece.bounds) > kMost;
+    if (!has_pixels && !for_runs_of_object(*piece.object, piece.bounds, find)) return false;
+  }
+  return true;
+}
+
 bool is_photograph(const trap_object& object) {
   return object.first().kind == DlKind::image;
 }
@@ -215,6 +228,9 @@ bool TrapObjects::collect(const pixel_box& page) {
   for (trap_object& object : objects_) {
     if (object.first().trap_role == TrapRole::unseen) continue;
     if (std::ranges::all_of(object.pieces, is_left_by_clip)) continue;
+    bool has_pixels;
+    if (!find_pixels(object, has_pixels)) return false;
+    if (!has_pixels) continue;
     if (!find_colour(object) || !trapping_goes_on()) return false;
     if (object.underbase == kAllInks) continue;
     if (object.colour && paints_nothing(*colour(object.colour))) continue;
