@@ -112,6 +112,15 @@ float image_density(const ImagePair& pair) {
   return veDensityBelow(pair.flat_prim);
 }
 
+// Black doesn't spread into opaque inks, for it would eat small letters. Nor does a picture that is
+// as dark below them.
+bool is_gold_on_black(const ImagePair& pair) {
+  constexpr float kAsBlack = 1.2f;
+  if (pair.image_on_top || pair.only_beside || !pair.flat.has_opaque()) return false;
+  const float density = image_density(pair);
+  return density > kAsBlack && density < kNoPicture;
+}
+
 // Of like density, they share the trap.
 bool is_shared(TrapImageRule rule, const ImagePair& pair) {
   return rule == TrapImageRule::center ||
@@ -381,6 +390,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
                           flat,
                           image};
   if (have_one_ink(pair) || is_tint_of_flat(pair)) return SpreadReason::colours_need_no_trap;
+  if (is_gold_on_black(pair)) return SpreadReason::spreader_is_black;
   const TrapImageRule rule = rule_for(flat);
 
   const SpreadReason reason = apply_rule(rule, pair);
