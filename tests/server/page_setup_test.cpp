@@ -74,6 +74,18 @@ TEST(PageSetup, PutsThePageInItsPlace) {
   }
 }
 
+// A new one begins with what the device had last.
+TEST(PageSetup, PassesOverWhatSuitsOnlyPagesOfTheOtherKind) {
+  for (const char* keys :
+       {"/CSSID 1 /TiffAntiAlias (4x4)", "/CSSID 3 /TiffCompress (CCITT Group 4)"}) {
+    Server server;
+    server.set(Server::kProof, keys);
+    server.drop("job", "0 0 9 9 rectfill");
+    const std::string said = server.run();
+    EXPECT_TRUE(fs::exists(server.dv / "Output/Proof/1. job00.TIF")) << keys << said;
+  }
+}
+
 TEST(PageSetup, GivesPlotsTheirSheetsByTheFeatureInTheManual) {
   Server server;
   fs::create_directory(server.dv / "Page Features");
