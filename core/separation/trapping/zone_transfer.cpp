@@ -441,13 +441,11 @@ class Transfer {
     return object_fills_box(object, box, has_all);
   }
 
-  // Hatching leaves gaps between its lines, in which no trap has anything to run under. So does a
-  // motif that comes as one tile; what shows less may lie where that has none.
+  // Hatching leaves gaps between its lines, in which no trap has anything to run under. So do wide
+  // stripes, and a motif that comes as one tile.
   bool is_hatching(const trap_object& object, bool& hatching) {
-    constexpr double kWhole = 0.9;
     const dl_pattern* pattern = object.first().state->pattern;
-    if (!pattern || !pattern->repeats || pixels_in(object.box) < kWhole * pattern->lattice.area())
-      return true;
+    if (!pattern || !pattern->repeats) return true;
     const auto [known, is_new] = has_gaps_.try_emplace(pattern);
     if (is_new && !tiles_leave_gaps(*pattern, known->second)) return false;
     hatching = known->second;

@@ -138,7 +138,11 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   // Where both are opaque, one of them still has to give way.
   const bool only_receiver_is_opaque = receiver_is_opaque && a.lacks_opaque();
   if (!lighter && !only_receiver_is_opaque) return SpreadReason::not_lighter;
-  if (a.is_black()) return SpreadReason::spreader_is_black;
+  // What programs make of black in RGB is no solid black, but as dark.
+  constexpr float kAsBlack = 1.6f;
+  if (a.is_black() || (only_receiver_is_opaque && density_a >= kAsBlack)) {
+    return SpreadReason::spreader_is_black;
+  }
 
   const RipColour lower = info.spreader_is_above ? b : a;
   const bool overprints = (info.lies_on_layer || !vePrimIsIndeterminate(info.upper())) &&
