@@ -85,6 +85,14 @@ bool lies_only_beside(VePrim& image, VePrim& flat, VeVp& viewport) {
   }
   const GPS_box below = veClipCPrim(*panel), beside = veClipCPrim(image);
   if (!vePrimIsIndeterminate(*panel) || !below.grown(rim).contains(box)) return false;
+  // Lettering that has its corners on a cut-out may reach beyond that.
+  const PathRef outline = veGetClippedPrimPath({&flat}, viewport).path;
+  for (GPS_path_walk walk(*outline); const GPS_pathelement* element = walk.next();) {
+    if (inside.contains(GPS_box::around(element->to, element->to)) &&
+        veGrid(viewport).ground_of(flat, element->to) != panel) {
+      return false;
+    }
+  }
   if (beside.grown(rim).contains(box)) return panel->z_order > image.z_order;
   // What ends within a tile of a photograph may lie near the next one.
   const bool is_bar =
