@@ -145,8 +145,10 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   }
 
   const RipColour lower = info.spreader_is_above ? b : a;
-  const bool overprints = (info.lies_on_layer || !vePrimIsIndeterminate(info.upper())) &&
-                          veTopColorOverPrints(upper, lower);
+  const bool image_is_above = vePrimIsIndeterminate(info.upper());
+  const bool overprints =
+      ((info.lies_on_layer || !image_is_above) && veTopColorOverPrints(upper, lower)) ||
+      (info.lies_on_layer && !image_is_above && veOverprints(lower, upper, false));
   if (const auto objection = objection_of_inks(info, overprints, receiver_is_opaque)) {
     return *objection;
   }
@@ -163,11 +165,12 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   return SpreadReason::trapped;
 }
 
-// What the image hides elsewhere, as the ground of a panel below it, is no layer.
-bool lies_on_layer(VePrim& image, VePrim& flat, VeVp& viewport) {
+// Whether the flat one's ink may go on below the artwork, as silver under print does. What the
+// artwork hides elsewhere, as the ground of a panel below it, is no layer.
+bool lies_on_layer(VePrim& artwork, VePrim& flat, VeVp& viewport) {
   if (!RipColour::of(flat).has_only_spot_inks()) return false;
-  const GPS_box both = GPS_bbox_intersection(veClipCPrim(image), veClipCPrim(flat));
-  const VePrim* ground = &image;
+  const GPS_box both = GPS_bbox_intersection(veClipCPrim(artwork), veClipCPrim(flat));
+  const VePrim* ground = &artwork;
   do {
     ground = veGrid(viewport).ground_of(*ground, both.centre());
     if (!ground) return false;
@@ -212,8 +215,8 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
   info.receiver_colour = RipColour::of(receiver);
   const bool spreads_image = vePrimIsIndeterminate(spreader);
   if (spreads_image != vePrimIsIndeterminate(receiver)) {
-    info.lies_on_layer =
-        vePrimIsIndeterminate(info.upper()) && lies_on_layer(info.upper(), info.lower(), viewport);
+    info.lies_on_layer = lies_on_layer(spreads_image ? spreader : receiver,
+                                       spreads_image ? receiver : spreader, viewport);
     if (!veSpreadsLikeFlat(info, viewport)) {
       info.reason = veCheckSpreadObjectWithImage(info, viewport);
     } else {
@@ -221,6 +224,8 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
       info.centre_line = false;  // its half on the image would be a rim
     }
   } else if (!spreads_image) {
+    info.lies_on_layer = RipColour::of(info.lower()).leaves_inks() &&
+                         lies_on_layer(info.lower(), info.upper(), viewport);
     info.reason = VeCalcSpreadColor(info, viewport);
   }
   return info;

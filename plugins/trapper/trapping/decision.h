@@ -44,7 +44,7 @@ struct VeSpreadInfo {
   bool from_image_side = false;         // the image shows where the flat object gives way
   bool scaled = false;                  // lighter than the two colours together
   bool centre_line = false;             // half on each side of the edge
-  bool lies_on_layer = false;           // the upper one, an image, on spot ink that may go on below
+  bool lies_on_layer = false;           // the artwork, on the other's spot ink, which may go on
 
   explicit operator bool() const { return makes_trap(reason); }
   VePrim& lower() const { return spreader_is_above ? receiver : spreader; }

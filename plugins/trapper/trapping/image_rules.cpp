@@ -62,12 +62,13 @@ bool is_tint_of_flat(const ImagePair& pair) {
   return true;
 }
 
-bool top_overprints(const ImagePair& pair) {
-  if (!pair.image_on_top && !pair.flat.leaves_inks()) return false;
-  if (!callbacks().trapcb_common_color) return !pair.image_on_top;
+bool one_overprints(const ImagePair& pair) {
+  const bool asks_flat = !pair.image_on_top && pair.flat.leaves_inks();
+  if (!callbacks().trapcb_common_color) return asks_flat;
+  if (!asks_flat && !pair.lies_on_layer) return false;
   const RipColour image = common_colour(pair.image_prim);
-  return pair.image_on_top ? pair.lies_on_layer && veOverprints(image, pair.flat, false)
-                           : veOverprints(pair.flat, image, true);
+  return (pair.lies_on_layer && veOverprints(image, pair.flat, false)) ||
+         (asks_flat && veOverprints(pair.flat, image, true));
 }
 
 // As beside the title bar of a blended box, or a caption on a photograph, that ends with it. Under
@@ -149,7 +150,7 @@ SpreadReason with_trap_colour(const ImagePair& pair, SpreadReason reason) {
 SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
   if (!special_case && pair.flat.is_black()) return SpreadReason::black_against_image;
   if (!special_case && !pair.flat.lacks_opaque()) return SpreadReason::spreader_is_opaque;
-  if (top_overprints(pair)) return SpreadReason::overprints;
+  if (one_overprints(pair)) return SpreadReason::overprints;
   return with_trap_colour(pair, pair.is_gradient ? SpreadReason::colour_into_gradient
                                                  : SpreadReason::colour_into_image);
 }
@@ -158,7 +159,7 @@ SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
 SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
   if (pair.image_on_top) return SpreadReason::no_rule_applies;
   if (image_is_opaque(pair)) return SpreadReason::spreader_is_opaque;
-  if (top_overprints(pair)) return SpreadReason::overprints;
+  if (one_overprints(pair)) return SpreadReason::overprints;
   return with_trap_colour(pair, pair.is_gradient ? SpreadReason::gradient_into_colour
                                                  : SpreadReason::image_into_colour);
 }

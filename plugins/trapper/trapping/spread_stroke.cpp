@@ -2,6 +2,7 @@
 #include "plugins/trapper/trapping/spread_stroke.h"
 
 #include "plugins/trapper/graphics/path_operators.h"
+#include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/prim_path.h"
@@ -18,6 +19,19 @@ bool is_small_text(const VePrim& prim) {
   return text && text->size > 0 && text->size < ve().params.small_text_threshold;
 }
 
+// Where a contour crosses itself, as a twisted ribbon's does, its parts run round in opposite ways
+// and take each other away from the sum. Then its pixels tell, but for those on the outline.
+double area_within(const PathRef& chain) {
+  double twice_area = 0;
+  for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
+    if (line->kind != SegmentKind::moveto) twice_area += cross(line->from, line->to);
+  }
+  GPS_shape pixels;
+  GPS_span_target target(pixels, GPS_bounds::of(chain->box().grown(1)));
+  GPS_fill_path_shape(target, chain, FillRule::nonzero, gstate().flatness);
+  return std::max(std::abs(twice_area) / 2, double(pixels.area) - veLength(chain));
+}
+
 // A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
 // would change it. Parts of its outline may run either way round: one within another is a hole.
 double mean_width(VePrim& gradient) {
@@ -31,11 +45,7 @@ double mean_width(VePrim& gradient) {
   const PathRef outline =
       GPS_flatten_path(veGetClippedPrimPath({&gradient}, *ve().current_vp).path, gstate().flatness);
   veForEachChain(outline, [&](const PathRef& chain) {
-    double twice_area = 0;
-    for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
-      if (line->kind != SegmentKind::moveto) twice_area += cross(line->from, line->to);
-    }
-    const double area = std::abs(twice_area) / 2;
+    const double area = area_within(chain);
     parts.push_back({chain->box(), area, area, veLength(chain)});
   });
   if (parts.size() > kMostParts) return gradient.mean_width.emplace(HUGE_VAL);
