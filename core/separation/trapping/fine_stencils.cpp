@@ -512,14 +512,6 @@ class SolidParts {
       const trap_object& object = *run_.objects.object(number);
       if (is_strip_of(stencil_, object) && !change_pixels<SetBits>(object, gaps_)) return false;
     }
-    // Pictures have traps with what lies on the scan as if that weren't there, and those are right.
-    for (uint32_t number : found) {
-      const trap_object& object = *run_.objects.object(number);
-      if (number < run_.objects.number_of(stencil_) && object.is_varied() &&
-          !change_pixels<ClearBits>(object, gaps_)) {
-        return false;
-      }
-    }
     for (int32_t y = around.y1; y <= around.y2; ++y) {
       for (uint32_t& word : gaps_.row(y)) word = ~word;
     }

@@ -200,8 +200,10 @@ class TrappedBands {
     return (part->state = store_.copy(state)) && add_to_bands({part, member.bounds});
   }
 
-  // What a panel or shadow takes away of the picture doesn't come back under its lettering.
+  // What a panel or shadow takes away of the picture doesn't come back under its lettering, though
+  // only some of the picture has it.
   bool add_taken_inks(trap_object& object) {
+    constexpr float kTrace = 0.05f;
     if (!chokes_above_) return true;
     if (object.is_varied() && !objects_.find_common_colour(object)) return false;
     const std::span own =
@@ -216,8 +218,8 @@ class TrappedBands {
       if (!objects_.find_common_colour(below)) return false;
       const std::span common = objects_.colour(below.common_colour)->tints;
       for (size_t i = 0; i < tints.size(); ++i) {
-        if (own[i] >= 0 && own[i] < common[i] && !keeps_ink_below(object.first(), inks_[i]))
-          tints[i] = own[i];
+        const bool is_taken = own[i] >= 0 && own[i] < std::max(common[i], kTrace);
+        if (is_taken && !keeps_ink_below(object.first(), inks_[i])) tints[i] = own[i];
       }
     }
     if (std::ranges::all_of(tints, [](float tint) { return tint < 0; })) return true;

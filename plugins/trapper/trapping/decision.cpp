@@ -125,6 +125,14 @@ std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool ove
   return SpreadReason::overprints;
 }
 
+// As artwork that overprints silver does.
+bool shows_opaque_below(const VeSpreadInfo& info, VeVp& viewport) {
+  if (!RipColour::of(info.lower()).leaves_inks()) return false;
+  const GPS_box both = GPS_bbox_intersection(veClipCPrim(info.lower()), veClipCPrim(info.upper()));
+  const VePrim* ground = veGrid(viewport).ground_of(info.lower(), both.centre());
+  return ground && !vePrimIsIndeterminate(*ground) && RipColour::of(*ground).has_opaque();
+}
+
 SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour a = info.spreader_colour, b = info.receiver_colour;
   const bool receiver_is_opaque = b.has_opaque();
@@ -136,7 +144,9 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   // Of two that are equally dense, the lower one spreads.
   const bool lighter = density_a < density_b || (density_a == density_b && !info.spreader_is_above);
   // Where both are opaque, one of them still has to give way.
-  const bool only_receiver_is_opaque = receiver_is_opaque && a.lacks_opaque();
+  const bool only_receiver_is_opaque =
+      receiver_is_opaque && a.lacks_opaque() &&
+      (info.spreader_is_above || !shows_opaque_below(info, viewport));
   if (!lighter && !only_receiver_is_opaque) return SpreadReason::not_lighter;
   // What programs make of black in RGB is no solid black, but as dark.
   constexpr float kAsBlack = 1.6f;
