@@ -337,6 +337,14 @@ Vec<VePrim*> pieces_of_panel(VePrim& panel) {
   return pieces;
 }
 
+// The others of a rich black would take the picture's away.
+void leave_only_black(SpreadColor& trap) {
+  for (int32_t i = 0; i < separation_count(); i++) {
+    float& value = trap.values()[i];
+    if (!ask_rip<int32_t>(callbacks().trapcb_tint_is_black, i, value)) value = SpreadColor::kAbsent;
+  }
+}
+
 }  // namespace
 
 float veDensityBelow(VePrim& prim) {
@@ -419,6 +427,8 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
       colour.values()[i] = std::max(colour.values()[i], common.value(i).value_or(0));
     }
     colour.overprint = SpreadColor::kReplaces;
+  } else if (pair.flat.super_black_separation()) {
+    leave_only_black(*ve().spread_colour);
   } else if (rule == TrapImageRule::normal && !pair.flat.is_black()) {
     // The object is as it was where the image shows paper.
     veLeaveOtherInks(veFillSpreadColor(pair.flat), false);
