@@ -404,7 +404,9 @@ bool TrapObjects::find_merging(const trap_object& varied, const GroundObjects& g
   constexpr double kSome = 1 / 8.0;
   constexpr float kSame = 0.01f;
   const auto find = [&](std::span<const trap_ink> inks, double share, float& density) {
-    return density_below(varied.pieces, varied.box, {ground, inks, 0}, share, density);
+    if (!density_below(varied.pieces, varied.box, {ground, inks, 0}, share, density)) return false;
+    if (density == kNoDensity) density = 0;
+    return true;
   };
   float lightest, darkest;
   if (!find(inks_, kSome, lightest) || !find(inks_, 1 - kSome, darkest)) return false;
@@ -414,7 +416,7 @@ bool TrapObjects::find_merging(const trap_object& varied, const GroundObjects& g
     if (!find({&inks_[i], 1}, kSome, lightest) || !find({&inks_[i], 1}, 1 - kSome, darkest)) {
       return false;
     }
-    merges = std::max(lightest, 0.0f) <= own + kSame && std::max(darkest, 0.0f) >= own - kSame;
+    merges = lightest <= own + kSame && darkest >= own - kSame;
   }
   return true;
 }
@@ -481,8 +483,9 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
         colour.spares_layers && (inks_[i].process || keeps_ink_below(sample, inks_[i]));
   }
   varied.common_colour = colours_.size() + 1;
+  const trap_colour merged_into = colour.merges ? *panel : trap_colour();  // which may move now
   if (!colours_.push(colour)) return false;
-  if (is_photograph(varied)) return true;
+  if (is_photograph(varied)) return !colour.merges || colours_.push(merged_into);
   float* strongest = pool_array<float>(pool_, inks_.size() + 1).release();
   if (!strongest) return false;
   // Of a pattern's cell only the middle is known, and anything may show through.

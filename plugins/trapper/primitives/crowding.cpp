@@ -52,7 +52,11 @@ double corners_of(const GPS_path& path, const Course& course) {
   return corners + std::min(course.crossings(area), corners * corners);
 }
 
-// Paper has no traps.
+// Paper has no traps, nor has a layer such as varnish, which is to change nothing.
+bool has_no_traps(RipColour colour) {
+  return colour.is_white() || (colour.leaves_inks() && colour.has_only_spot_inks());
+}
+
 enum class Kind { paper, letter, line, area };
 
 struct Look {
@@ -74,7 +78,7 @@ class Crowds {
         // One that has very many is a crowd by itself.
         if (corners_of(*prim->path, look.course) > kMostCorners) pairs_ = kEndless;
       }
-      if (!prim->object || RipColour::of(*prim).is_white()) continue;
+      if (!prim->object || has_no_traps(RipColour::of(*prim))) continue;
       const bool is_line = prim->has_object_width() && look.course.length > 0;
       look.kind = vePrimText(*prim) ? Kind::letter : is_line ? Kind::line : Kind::area;
       look.width = prim->stroke_width;

@@ -22,6 +22,7 @@ struct ImagePair {
   bool is_gradient;
   bool lies_on_layer;
   bool only_beside;  // where the colour lies there is another ground
+  float ground_density;  // of what the image merges into, or 0
   VePrim& flat_prim;
   VePrim& image_prim;
 };
@@ -101,6 +102,13 @@ bool lies_only_beside(VePrim& image, VePrim& flat, VeVp& viewport) {
   return is_bar && !inside.meets(beside);
 }
 
+// That colour is stored behind its own.
+float density_merged_into(VePrim& image) {
+  if (!callbacks().trapcb_common_color) return 0;
+  const RipColour common = common_colour(image);
+  return common.merges() ? RipColour(common.handle() + 1).density() : 0;
+}
+
 // What varies much has no colour that would do all along an edge, so the other spreads over it.
 // Beside a pale one nobody sees paper.
 float density_beside(VePrim& image) {
@@ -114,11 +122,12 @@ float density_beside(VePrim& image) {
   return usual > kPale && usual > kVaries * density ? kNoPicture : density;
 }
 
-// An image that lies on top can't spread, so it counts as the darkest there is.
+// An image that lies on top can't spread, so it counts as the darkest there is. Lettering across
+// one that merges into a dark ground spreads over both, or it would have a step where none is seen.
 float image_density(const ImagePair& pair) {
   if (pair.only_beside) return density_beside(pair.image_prim);
   if (pair.image_on_top || !callbacks().trapcb_density_below) return pair.image.density();
-  return veDensityBelow(pair.flat_prim);
+  return std::max(veDensityBelow(pair.flat_prim), pair.ground_density);
 }
 
 // Black doesn't spread into opaque inks, for it would eat small letters. Nor does a picture that is
@@ -404,6 +413,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
                           vePrimIsGradient(image),
                           info.lies_on_layer,
                           !image_on_top && lies_only_beside(image, flat, viewport),
+                          image_on_top ? 0 : density_merged_into(image),
                           flat,
                           image};
   if (have_one_ink(pair) || is_tint_of_flat(pair)) return SpreadReason::colours_need_no_trap;
