@@ -21,7 +21,7 @@ struct ImagePair {
   bool image_on_top;
   bool is_gradient;
   bool lies_on_layer;
-  bool only_beside;  // where the colour lies there is another ground
+  bool only_beside;      // where the colour lies there is another ground
   float ground_density;  // of what the image merges into, or 0
   VePrim& flat_prim;
   VePrim& image_prim;

@@ -39,14 +39,19 @@ double mean_width(VePrim& gradient) {
   constexpr size_t kMostParts = 500;
   struct Part {
     GPS_box box;
+    GPS_point start;
+    VeArea inside;
     double own_area, area, length;
   };
   Vec<Part> parts;
   const PathRef outline =
       GPS_flatten_path(veGetClippedPrimPath({&gradient}, *ve().current_vp).path, gstate().flatness);
   veForEachChain(outline, [&](const PathRef& chain) {
+    if (parts.size() > kMostParts) return;
     const double area = area_within(chain);
-    parts.push_back({chain->box(), area, area, veLength(chain)});
+    Part part = {chain->box(), chain->segments().front().at, {}, area, area, veLength(chain)};
+    part.inside.assign(std::array{VeOutline{chain}});
+    parts.push_back(std::move(part));
   });
   if (parts.size() > kMostParts) return gradient.mean_width.emplace(HUGE_VAL);
   std::ranges::sort(parts, std::greater(), &Part::own_area);
@@ -54,7 +59,9 @@ double mean_width(VePrim& gradient) {
     Part* around = nullptr;  // the smallest
     int depth = 0;
     for (Part& other : std::span(parts).first(i)) {
-      if (other.box.contains(parts[i].box)) around = &other, depth++;
+      const bool lies_within =
+          other.box.contains(parts[i].box) && other.inside.contains(parts[i].start);
+      if (lies_within) around = &other, depth++;
     }
     if (depth % 2 == 0) continue;
     around->area -= parts[i].own_area;
