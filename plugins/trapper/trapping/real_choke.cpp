@@ -168,7 +168,9 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
 template <typename Counts>
 VeOutline path_minus_chokes(VePrim& prim, VeVp& viewport, Counts counts) {
   const VeFineFlatness fine;
-  const VeOutline whole = VeGetPrimPath({&prim});
+  // What a frame hides would touch the pixels along it.
+  const VeOutline whole =
+      veGPSintersectupaths(VeGetPrimPath({&prim}), {GPS_box_path(veClipCPrim(prim))});
   Vec<VeOutline> cuts;
   for_each_choking_spread(prim, viewport, [&](const VeSpreadInfo& info) {
     if (!counts(info)) return;
