@@ -493,6 +493,9 @@ class SolidParts {
         }
       }
     }
+    std::span<const uint32_t> near;
+    if (!run_.objects.tree().find(stencil_.box, near)) return false;
+    if (takes_long(near, outline.size())) outline.clear();
     return true;
   }
 
@@ -500,6 +503,26 @@ class SolidParts {
   bool lies_on_it(uint32_t number) const {
     return number > run_.objects.number_of(stencil_) &&
            !is_strip_of(stencil_, *run_.objects.object(number));
+  }
+
+  bool is_picture_below(uint32_t number) const {
+    return number < run_.objects.number_of(stencil_) && run_.objects.object(number)->is_varied();
+  }
+
+  // Each of these is compared with all corners of the outline: with lettering on a texture that
+  // takes minutes. Over a picture there are traps without it, too.
+  bool takes_long(std::span<const uint32_t> near, size_t corners) const {
+    constexpr double kMost = 2e8;
+    const auto above = std::ranges::count_if(near, [&](uint32_t each) { return lies_on_it(each); });
+    return double(above) * double(corners) > kMost &&
+           std::ranges::any_of(near, [&](uint32_t each) { return is_picture_below(each); });
+  }
+
+  bool veils(uint32_t number) const {
+    const trap_object& object = *run_.objects.object(number);
+    const trap_colour* colour = run_.objects.colour(object.colour);
+    return number > run_.objects.number_of(stencil_) &&
+           (object.is_veil || (colour && colour->leaves_inks()));
   }
 
   bool add(const pixel_box& tile, Outline& outline) {
@@ -511,6 +534,16 @@ class SolidParts {
     for (uint32_t number : found) {
       const trap_object& object = *run_.objects.object(number);
       if (is_strip_of(stencil_, object) && !change_pixels<SetBits>(object, gaps_)) return false;
+    }
+    // What shows through a shadow or tint is trapped with the picture, as if the stencil weren't
+    // there.
+    const bool is_veiled =
+        std::ranges::any_of(found, [&](uint32_t number) { return veils(number); });
+    for (uint32_t number : found) {
+      const trap_object& object = *run_.objects.object(number);
+      if (is_veiled && is_picture_below(number) && !change_pixels<ClearBits>(object, gaps_)) {
+        return false;
+      }
     }
     for (int32_t y = around.y1; y <= around.y2; ++y) {
       for (uint32_t& word : gaps_.row(y)) word = ~word;

@@ -573,7 +573,29 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
   for (const PictureBelow& picture : pictures) {
     if (!add_ground(*picture.object, object.box, ground)) return false;
   }
-  return density_below(object.pieces, object.box, {ground, inks_, 0}, 0.5, density);
+  if (!density_below(object.pieces, object.box, {ground, inks_, 0}, 0.5, density)) return false;
+  // Across a picture that merges into a dark ground it is trapped as on that all round, or it would
+  // have a step where none is seen.
+  constexpr double kNearlyAll = 15 / 16.0;
+  constexpr float kSame = 0.01f;
+  float darkest = kNoDensity;
+  for (const PictureBelow& picture : pictures) {
+    if (!find_common_colour(*picture.object)) return false;
+    if (!colour(picture.object->common_colour)->merges) continue;
+    const float merged_into = colour(picture.object->common_colour + 1)->density;
+    if (merged_into <= density) continue;
+    const pixel_box& box = picture.object->box;
+    if (unite(box, object.box) != box) {
+      density = merged_into;
+      continue;
+    }
+    if (darkest == kNoDensity &&
+        !density_below(object.pieces, object.box, {ground, inks_, 0}, kNearlyAll, darkest)) {
+      return false;
+    }
+    if (darkest > merged_into - kSame) density = merged_into;
+  }
+  return true;
 }
 
 bool TrapObjects::find_density(trap_object& varied, float& density) {

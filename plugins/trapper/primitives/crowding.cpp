@@ -52,12 +52,8 @@ double corners_of(const GPS_path& path, const Course& course) {
   return corners + std::min(course.crossings(area), corners * corners);
 }
 
-// Paper has no traps, nor has a layer such as varnish, which is to change nothing.
-bool has_no_traps(RipColour colour) {
-  return colour.is_white() || (colour.leaves_inks() && colour.has_only_spot_inks());
-}
-
-enum class Kind { paper, letter, line, area };
+// Paper has no traps. A layer is such as white or varnish, which is to change nothing.
+enum class Kind { paper, letter, line, area, layer };
 
 struct Look {
   Kind kind = Kind::paper;
@@ -78,9 +74,14 @@ class Crowds {
         // One that has very many is a crowd by itself.
         if (corners_of(*prim->path, look.course) > kMostCorners) pairs_ = kEndless;
       }
-      if (!prim->object || has_no_traps(RipColour::of(*prim))) continue;
+      const RipColour own = prim->object ? RipColour::of(*prim) : RipColour();
+      if (!prim->object || own.is_white()) continue;
       const bool is_line = prim->has_object_width() && look.course.length > 0;
-      look.kind = vePrimText(*prim) ? Kind::letter : is_line ? Kind::line : Kind::area;
+      const bool is_layer = own.leaves_inks() && own.has_only_spot_inks();
+      look.kind = vePrimText(*prim) ? Kind::letter
+                  : is_line         ? Kind::line
+                  : is_layer        ? Kind::layer
+                                    : Kind::area;
       look.width = prim->stroke_width;
       const auto colour = ask_rip<TrapColour>(callbacks().trapcb_object_color, prim->object);
       const std::pair key = {colour, look.kind == Kind::letter};
@@ -93,12 +94,15 @@ class Crowds {
   // `before` are those of its neighbour.
   void add_cell(std::span<const uint32_t> members, std::span<const uint32_t> before, double side) {
     constexpr double kFew = 8, kLetterOnEdge = 20, kCrossing = 40, kPairOfLines = 1.0 / 30;
+    constexpr int kMostLayers = 3;  // more are artwork
+    int layers = 0;
     double letters = 0, edges = 0, areas = 0, lines = 0, width = 0;
     double alike = 0, alike_letters = 0;  // in the end, the squares of their numbers
     Course course;
     for (const uint32_t number : members) {
       const Look& look = looks_[number];
       if (look.kind == Kind::paper) continue;
+      if (look.kind == Kind::layer && ++layers <= kMostLayers) continue;
       const double more = 2 * of_colour_[look.colour]++ + 1;
       if (look.kind == Kind::letter) {
         letters++;
@@ -107,7 +111,7 @@ class Crowds {
       }
       edges += !std::ranges::binary_search(before, number);
       alike += more;
-      areas += look.kind == Kind::area;
+      areas += look.kind == Kind::area || look.kind == Kind::layer;
       if (look.kind != Kind::line) continue;
       lines++;
       width += look.width;

@@ -6,6 +6,7 @@
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/colour_rules.h"
 #include "plugins/trapper/trapping/image_rules.h"
+#include "plugins/trapper/trapping/obstructors.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -125,14 +126,6 @@ std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool ove
   return SpreadReason::overprints;
 }
 
-// As artwork that overprints silver does.
-bool shows_opaque_below(const VeSpreadInfo& info, VeVp& viewport) {
-  if (!RipColour::of(info.lower()).leaves_inks()) return false;
-  const GPS_box both = GPS_bbox_intersection(veClipCPrim(info.lower()), veClipCPrim(info.upper()));
-  const VePrim* ground = veGrid(viewport).ground_of(info.lower(), both.centre());
-  return ground && !vePrimIsIndeterminate(*ground) && RipColour::of(*ground).has_opaque();
-}
-
 SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour a = info.spreader_colour, b = info.receiver_colour;
   const bool receiver_is_opaque = b.has_opaque();
@@ -144,9 +137,7 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   // Of two that are equally dense, the lower one spreads.
   const bool lighter = density_a < density_b || (density_a == density_b && !info.spreader_is_above);
   // Where both are opaque, one of them still has to give way.
-  const bool only_receiver_is_opaque =
-      receiver_is_opaque && a.lacks_opaque() &&
-      (info.spreader_is_above || !shows_opaque_below(info, viewport));
+  const bool only_receiver_is_opaque = receiver_is_opaque && a.lacks_opaque();
   if (!lighter && !only_receiver_is_opaque) return SpreadReason::not_lighter;
   // What programs make of black in RGB is no solid black, but as dark.
   constexpr float kAsBlack = 1.6f;
@@ -178,18 +169,34 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
 // Whether the flat one's ink may go on below the artwork, as silver under print does. What the
 // artwork hides elsewhere, as the ground of a panel below it, is no layer.
 bool lies_on_layer(VePrim& artwork, VePrim& flat, VeVp& viewport) {
-  if (!RipColour::of(flat).has_only_spot_inks()) return false;
-  const GPS_box both = GPS_bbox_intersection(veClipCPrim(artwork), veClipCPrim(flat));
-  const VePrim* ground = &artwork;
-  do {
-    ground = veGrid(viewport).ground_of(*ground, both.centre());
-    if (!ground) return false;
-    if (!vePrimIsIndeterminate(*ground) &&
-        RipColour::of(*ground).has_same_tints(RipColour::of(flat))) {
-      return true;
-    }
-  } while (vePrimIsIndeterminate(*ground) || RipColour::of(*ground).leaves_inks());
-  return false;
+  const RipColour colour = RipColour::of(flat);
+  if (!colour.has_only_spot_inks()) return false;
+  const auto lets_through = [&](const VePrim& prim) {
+    if (!vePrimIsIndeterminate(prim)) return veOverprints(RipColour::of(prim), colour, false);
+    const auto& common = callbacks().trapcb_common_color;
+    return common &&
+           veOverprints(RipColour(ask_rip<TrapColour>(common, prim.object)), colour, false);
+  };
+  const auto goes_on_at = [&](GPS_point p) {
+    const VePrim* ground = &artwork;
+    do {
+      ground = veGrid(viewport).ground_of(*ground, p);
+      if (!ground) return false;
+      if (!vePrimIsIndeterminate(*ground) && RipColour::of(*ground).has_same_tints(colour)) {
+        return true;
+      }
+    } while (lets_through(*ground));
+    return false;
+  };
+  if (!veIsAbove(flat, artwork, viewport)) {
+    return goes_on_at(GPS_bbox_intersection(veClipCPrim(artwork), veClipCPrim(flat)).centre());
+  }
+  // Silver may lie below some of a frame only, or of what it goes round.
+  const PathRef outline = veGetClippedPrimPath({&flat}, viewport).path;
+  for (GPS_path_walk walk(*outline); const GPS_pathelement* element = walk.next();) {
+    if (!goes_on_at(element->to)) return false;
+  }
+  return !outline->empty();
 }
 
 }  // namespace

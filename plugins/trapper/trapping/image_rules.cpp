@@ -21,8 +21,7 @@ struct ImagePair {
   bool image_on_top;
   bool is_gradient;
   bool lies_on_layer;
-  bool only_beside;      // where the colour lies there is another ground
-  float ground_density;  // of what the image merges into, or 0
+  bool only_beside;  // where the colour lies there is another ground
   VePrim& flat_prim;
   VePrim& image_prim;
 };
@@ -102,13 +101,6 @@ bool lies_only_beside(VePrim& image, VePrim& flat, VeVp& viewport) {
   return is_bar && !inside.meets(beside);
 }
 
-// That colour is stored behind its own.
-float density_merged_into(VePrim& image) {
-  if (!callbacks().trapcb_common_color) return 0;
-  const RipColour common = common_colour(image);
-  return common.merges() ? RipColour(common.handle() + 1).density() : 0;
-}
-
 // What varies much has no colour that would do all along an edge, so the other spreads over it.
 // Beside a pale one nobody sees paper.
 float density_beside(VePrim& image) {
@@ -122,12 +114,11 @@ float density_beside(VePrim& image) {
   return usual > kPale && usual > kVaries * density ? kNoPicture : density;
 }
 
-// An image that lies on top can't spread, so it counts as the darkest there is. Lettering across
-// one that merges into a dark ground spreads over both, or it would have a step where none is seen.
+// An image that lies on top can't spread, so it counts as the darkest there is.
 float image_density(const ImagePair& pair) {
   if (pair.only_beside) return density_beside(pair.image_prim);
   if (pair.image_on_top || !callbacks().trapcb_density_below) return pair.image.density();
-  return std::max(veDensityBelow(pair.flat_prim), pair.ground_density);
+  return veDensityBelow(pair.flat_prim);
 }
 
 // Black doesn't spread into opaque inks, for it would eat small letters. Nor does a picture that is
@@ -413,7 +404,6 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
                           vePrimIsGradient(image),
                           info.lies_on_layer,
                           !image_on_top && lies_only_beside(image, flat, viewport),
-                          image_on_top ? 0 : density_merged_into(image),
                           flat,
                           image};
   if (have_one_ink(pair) || is_tint_of_flat(pair)) return SpreadReason::colours_need_no_trap;
@@ -437,7 +427,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
       colour.values()[i] = std::max(colour.values()[i], common.value(i).value_or(0));
     }
     colour.overprint = SpreadColor::kReplaces;
-  } else if (pair.flat.super_black_separation()) {
+  } else if (ve().params.auto_choke_super_black && pair.flat.super_black_separation()) {
     leave_only_black(*ve().spread_colour);
   } else if (rule == TrapImageRule::normal && !pair.flat.is_black()) {
     // The object is as it was where the image shows paper.
