@@ -81,7 +81,8 @@ SpreadColor& VePopulateSpreadColor(VeSpreadInfo& info, bool may_scale) {
 // The inks under a rich black stay back from its edge: the trap is the neighbour with solid black,
 // and with any other black ink. What the black leaves alone goes on below it as it is.
 bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
-  if (!ve().params.auto_choke_super_black) return false;
+  // Beside the dark end of a blend one would see paper.
+  if (!ve().params.auto_choke_super_black || info.ends_dark) return false;
   const std::optional<int32_t> black = info.receiver_colour.super_black_separation();
   if (!black) return false;
   SpreadColor& colour = veFillSpreadColor(info.spreader_colour);

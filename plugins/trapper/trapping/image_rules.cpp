@@ -345,6 +345,18 @@ void leave_only_black(SpreadColor& trap) {
   }
 }
 
+// As chrome lettering does, from white to a colour. Its strongest one is stored behind the common.
+bool ends_dark(RipColour common) {
+  constexpr float kPale = 0.1f, kDark = 0.3f;
+  const RipColour strongest(common.handle() + 1);
+  float lightest = 0, darkest = 0;
+  for (int32_t i = 0; i < separation_count(); i++) {
+    lightest += tint_density(i, common.value(i).value_or(0));
+    darkest += tint_density(i, strongest.value(i).value_or(0));
+  }
+  return lightest < kPale && darkest > kDark;
+}
+
 }  // namespace
 
 float veDensityBelow(VePrim& prim) {
@@ -385,6 +397,7 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour common = common_colour(info.upper());
   if (common.merges()) return false;
   if (common.is_white() && widths.finest > kSomeTraps * trap) return false;
+  info.ends_dark = vePrimIsGradient(info.upper()) && ends_dark(common);
   const float density = veDensityOnGround(info.lower(), info.upper(), common, viewport);
   if (common.density() >= density && !flat.has_opaque()) return false;
   image = common;
