@@ -292,6 +292,9 @@ TEST_F(Intercepts, spotColoursAreLookedUpByName) {
       " >> intercept [/DeviceN [/Black /Night] /DeviceCMYK {0 0}] setcolorspace 0.5 0 setcolor";
   EXPECT_EQ(ink("Gray", "<< /NamedColor [/Looks]" + half_black), (Ink{136}));
   EXPECT_EQ(ink("Gray", "<< /NamedColor [/Looks] /DeviceCMYKOther dull" + half_black), (Ink{105}));
+  const std::string setup = "$printerdict /ColorSetupInstalled ";
+  EXPECT_EQ(ink("Gray", setup + "true put << /NamedColor [/Looks]" + half_black), (Ink{105}));
+  run(setup + "undef");
   run("<< /NamedColor [/Book] >> intercept "
       "/answer { /TsnNamedColor << /NClookupColor 4 -1 roll >> /ProcSet defineresource pop } def");
   EXPECT_EQ(error_of("{ pop pop false } answer /Gold spot"), "undefined");

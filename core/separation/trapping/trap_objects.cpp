@@ -69,15 +69,54 @@ bool is_left_by_clip(const dl_member& piece) {
          only_touch(clip.y1, clip.y2, whole.y1, whole.y2);
 }
 
-// A round clip leaves nothing of what ends a hair outside it, but a trap for that would be a dot.
-bool find_pixels(const trap_object& object, bool& has_pixels) {
-  constexpr double kMost = 1 << 18;  // the trap of a larger shape is hidden with it
+// Some rows at a time, until `has_enough`.
+template <typename Add, typename HasEnough>
+bool look_at_pixels(const dl_object& object, const pixel_box& box, Add&& add,
+                    HasEnough&& has_enough) {
+  constexpr int32_t kRows = 64;
+  pixel_box rows = box;
+  for (; rows.y1 <= box.y2 && !has_enough(); rows.y1 += kRows) {
+    rows.y2 = std::min(rows.y1 + kRows - 1, box.y2);
+    if (!for_runs_of_object(object, rows, add)) return false;
+  }
+  return true;
+}
+
+// Of a shape that ends at a round or slanted clip that leaves nothing, or the pixels that both
+// touch. A trap for these would be many times as wide.
+bool is_seen_in_clip(TrapStore& store, const dl_member& piece, bool& is_seen) {
+  constexpr int64_t kHairline = 2, kMuchMore = 4;
+  int64_t count = 0, whole_count = 0;
+  pixel_box seen = kNoPixels;
+  const auto is_wide = [&] {
+    return count > 0 &&
+           count > kHairline * (int64_t{seen.x2} - seen.x1 + int64_t{seen.y2} - seen.y1 + 2);
+  };
+  const auto add = [&](int32_t y, int32_t x1, int32_t x2) {
+    count += x2 - x1 + 1;
+    seen = unite(seen, {x1, y, x2, y});
+  };
+  if (!look_at_pixels(*piece.object, piece.bounds, add, is_wide)) return false;
+  is_seen = is_wide();
+  if (is_seen || count == 0) return true;
+  // A hairline by itself is one without the clip, too.
+  dl_object* whole = dl_object_alias(store.pool(), *piece.object);
+  if (!whole || !(whole->state = trap_clip{piece.bounds}.state_like(store, whole->state))) {
+    return false;
+  }
+  const auto has_much_more = [&] { return whole_count > kMuchMore * count; };
+  const auto add_whole = [&](int32_t, int32_t x1, int32_t x2) { whole_count += x2 - x1 + 1; };
+  if (!look_at_pixels(*whole, piece.bounds, add_whole, has_much_more)) return false;
+  is_seen = !has_much_more();
+  return true;
+}
+
+bool find_pixels(TrapStore& store, const trap_object& object, bool& has_pixels) {
   has_pixels = object.is_background();
-  const auto find = [&](int32_t, int32_t, int32_t) { has_pixels = true; };
   for (const dl_member& piece : object.pieces) {
-    has_pixels =
-        has_pixels || !piece.object->state->clip->shapes() || pixels_in(piece.bounds) > kMost;
-    if (!has_pixels && !for_runs_of_object(*piece.object, piece.bounds, find)) return false;
+    if (has_pixels) break;
+    has_pixels = !piece.object->state->clip->shapes();
+    if (!has_pixels && !is_seen_in_clip(store, piece, has_pixels)) return false;
   }
   return true;
 }
@@ -229,7 +268,7 @@ bool TrapObjects::collect(const pixel_box& page) {
     if (object.first().trap_role == TrapRole::unseen) continue;
     if (std::ranges::all_of(object.pieces, is_left_by_clip)) continue;
     bool has_pixels;
-    if (!find_pixels(object, has_pixels)) return false;
+    if (!find_pixels(store_, object, has_pixels)) return false;
     if (!has_pixels) continue;
     if (!find_colour(object) || !trapping_goes_on()) return false;
     if (object.underbase == kAllInks) continue;
