@@ -58,7 +58,7 @@ pixel_box whole_box_of(const dl_object& object) {
 // What begins where its clip ends, as the other page of a spread does, still has the pixels that
 // both touch. Nobody sees these, but a trap for them would be many times as wide.
 bool is_left_by_clip(const dl_member& piece) {
-  const dl_object& object = *piece.object;
+  dl_object& object = *piece.object;
   const pixel_box whole = whole_box_of(object);
   if (object.trap_role != TrapRole::shape || whole == kNoPixels) return false;
   const pixel_box& clip = object.state->clip->box;
@@ -86,7 +86,8 @@ bool look_at_pixels(const dl_object& object, const pixel_box& box, Add&& add,
 // touch. A trap for these would be many times as wide.
 bool is_seen_in_clip(TrapStore& store, const dl_member& piece, bool& is_seen) {
   constexpr int64_t kHairline = 2, kMuchMore = 4;
-  int64_t count = 0, whole_count = 0;
+  dl_object& object = *piece.object;
+  int64_t count = 0;
   pixel_box seen = kNoPixels;
   const auto is_wide = [&] {
     return count > 0 &&
@@ -96,18 +97,31 @@ bool is_seen_in_clip(TrapStore& store, const dl_member& piece, bool& is_seen) {
     count += x2 - x1 + 1;
     seen = unite(seen, {x1, y, x2, y});
   };
-  if (!look_at_pixels(*piece.object, piece.bounds, add, is_wide)) return false;
-  is_seen = is_wide();
+  if (!look_at_pixels(object, piece.bounds, add, is_wide)) return false;
+  is_seen = is_wide() || (count > 0 && object.state->pattern);
   if (is_seen || count == 0) return true;
-  // A hairline by itself is one without the clip, too.
-  dl_object* whole = dl_object_alias(store.pool(), *piece.object);
-  if (!whole || !(whole->state = trap_clip{piece.bounds}.state_like(store, whole->state))) {
+  // Fine shapes are as fine without the clip, and a clip may itself be a fine shape that is filled.
+  constexpr int32_t kNear = 8;  // pixels
+  const pixel_box near = {seen.x1 - kNear, seen.y1 - kNear, seen.x2 + kNear, seen.y2 + kNear};
+  const auto has_much_more = [&](const dl_object& other, const pixel_box& box, bool& has) {
+    int64_t pixels = 0;
+    const auto is_much = [&] { return pixels > kMuchMore * count; };
+    const auto add_run = [&](int32_t, int32_t x1, int32_t x2) { pixels += x2 - x1 + 1; };
+    if (!look_at_pixels(other, box, add_run, is_much)) return false;
+    has = is_much();
+    return true;
+  };
+  pixel_box in_clip = kNoPixels;
+  intersect(near, object.state->clip->box, in_clip);
+  dl_rect filled = {object, in_clip};
+  filled.kind = DlKind::rect;
+  dl_object* whole = dl_object_alias(store.pool(), object);
+  if (!whole || !(whole->state = trap_clip{near}.state_like(store, whole->state))) return false;
+  bool is_cut = false;
+  if (!has_much_more(*whole, near, is_cut) || (is_cut && !has_much_more(filled, in_clip, is_cut))) {
     return false;
   }
-  const auto has_much_more = [&] { return whole_count > kMuchMore * count; };
-  const auto add_whole = [&](int32_t, int32_t x1, int32_t x2) { whole_count += x2 - x1 + 1; };
-  if (!look_at_pixels(*whole, piece.bounds, add_whole, has_much_more)) return false;
-  is_seen = !has_much_more();
+  is_seen = !is_cut;
   return true;
 }
 
