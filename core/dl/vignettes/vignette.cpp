@@ -130,6 +130,10 @@ bool vignette_members_marked() {
          detector.shapes.kind() != FigureKind::upright_rectangle;
 }
 
+bool changes_colour() {
+  return detector.candidates[0].object->color != detector.candidates.back().object->color;
+}
+
 // Few shapes are a blend only where they are unlikely to be anything else.
 bool short_run_qualifies(bool captured) {
   const dl_object& before = *detector.candidates[detector.candidates.size() - 2].object;
@@ -141,15 +145,16 @@ bool short_run_qualifies(bool captured) {
     return false;
   }
   const bool simple = before.kind != DlKind::fill || last.kind != DlKind::fill;
-  return step_count() > 2 || (before.color == last.color) + 2 * plain_clip + simple <= 1;
+  // Lines side by side are no blend. A pattern's cell may get its colours later.
+  if (step_count() > 2) return captured || detector.destination.cell || changes_colour();
+  return (before.color == last.color) + 2 * plain_clip + simple <= 1;
 }
 
 // What is of one colour on this plate may not be on the others.
 bool vignette_qualify(bool captured) {
   if (step_count() < 2 || detector.shapes.drifted()) return false;
   if (int64_t(step_count()) < vm->user.VignetteMinFills) return short_run_qualifies(captured);
-  return captured || (vignette_members_marked() && detector.candidates[0].object->color !=
-                                                       detector.candidates.back().object->color);
+  return captured || (vignette_members_marked() && changes_colour());
 }
 
 VignetteShape vignette_shape_class() {
