@@ -31,9 +31,16 @@ RipColour common_colour(const VePrim& image) {
   return RipColour(ask_rip<TrapColour>(callbacks().trapcb_common_color, image.object));
 }
 
+// Of a blend, by inks. It is stored behind the common one.
+RipColour strongest_colour(RipColour common) {
+  return RipColour(common.handle() + 1);
+}
+
+// A fading metallic may lie solid below lettering.
 bool image_is_opaque(const ImagePair& pair) {
-  return pair.image.has_opaque() && callbacks().trapcb_common_color &&
-         common_colour(pair.image_prim).has_opaque();
+  if (!pair.image.has_opaque() || !callbacks().trapcb_common_color) return false;
+  const RipColour common = common_colour(pair.image_prim);
+  return common.has_opaque() || (pair.is_gradient && strongest_colour(common).has_opaque());
 }
 
 // One plate has all of both, so nothing can come apart.
@@ -53,7 +60,7 @@ bool have_one_ink(const ImagePair& pair) {
 // As around a box that fades in a lighter tint of its frame's colour, where no paper can show.
 bool is_tint_of_flat(const ImagePair& pair) {
   if (!pair.image_on_top || !pair.is_gradient || !callbacks().trapcb_common_color) return false;
-  const RipColour common = common_colour(pair.image_prim), strongest(common.handle() + 1);
+  const RipColour common = common_colour(pair.image_prim), strongest = strongest_colour(common);
   for (int32_t i = 0; i < separation_count(); i++) {
     const float tint = pair.flat.value(i).value_or(0);
     const bool is_foreign = common.value(i) && tint <= kTraceOfInk;
@@ -345,10 +352,10 @@ void leave_only_black(SpreadColor& trap) {
   }
 }
 
-// As chrome lettering does, from white to a colour. Its strongest one is stored behind the common.
+// As chrome lettering does, from white to a colour.
 bool ends_dark(RipColour common) {
   constexpr float kPale = 0.1f, kDark = 0.3f;
-  const RipColour strongest(common.handle() + 1);
+  const RipColour strongest = strongest_colour(common);
   float lightest = 0, darkest = 0;
   for (int32_t i = 0; i < separation_count(); i++) {
     lightest += tint_density(i, common.value(i).value_or(0));
