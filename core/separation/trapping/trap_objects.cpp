@@ -2,6 +2,7 @@
 #include "core/separation/trapping/trap_objects.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <limits>
@@ -82,23 +83,54 @@ bool look_at_pixels(const dl_object& object, const pixel_box& box, Add&& add,
   return true;
 }
 
+// Looks for a place that is a few pixels wide and as high. The runs come row by row.
+class Width {
+ public:
+  void add(int32_t y, int32_t x1, int32_t x2) {
+    Row& row = row_at(y);
+    if (row.y != y) {
+      row = {y, {}};
+      next_ = 0;
+    }
+    row.runs.push_back({x1, x2});
+    const Row& above = row_at(y - kFew + 1);
+    if (above.y != y - kFew + 1) return;
+    while (next_ < above.runs.size() && above.runs[next_].second < x1) ++next_;
+    for (size_t i = next_; i < above.runs.size() && above.runs[i].first <= x2; ++i) {
+      const auto [first, last] = above.runs[i];
+      found_ = found_ || std::min(last, x2) - std::max(first, x1) + 1 >= kFew;
+    }
+  }
+  bool found() const { return found_; }
+
+ private:
+  static constexpr int32_t kFew = 4;
+  struct Row {
+    int32_t y = std::numeric_limits<int32_t>::min();
+    std::vector<std::pair<int32_t, int32_t>> runs;
+  };
+  Row& row_at(int32_t y) { return rows_[size_t(uint32_t(y) % kFew)]; }
+
+  std::array<Row, kFew> rows_;
+  size_t next_ = 0;  // in the row above, the first that the next run may touch
+  bool found_ = false;
+};
+
 // Of a shape that ends at a round or slanted clip that leaves nothing, or the pixels that both
 // touch. A trap for these would be many times as wide.
 bool is_seen_in_clip(TrapStore& store, const dl_member& piece, bool& is_seen) {
-  constexpr int64_t kHairline = 2, kMuchMore = 4;
+  constexpr int64_t kMuchMore = 4;
   dl_object& object = *piece.object;
   int64_t count = 0;
   pixel_box seen = kNoPixels;
-  const auto is_wide = [&] {
-    return count > 0 &&
-           count > kHairline * (int64_t{seen.x2} - seen.x1 + int64_t{seen.y2} - seen.y1 + 2);
-  };
+  Width width;
   const auto add = [&](int32_t y, int32_t x1, int32_t x2) {
     count += x2 - x1 + 1;
     seen = unite(seen, {x1, y, x2, y});
+    width.add(y, x1, x2);
   };
-  if (!look_at_pixels(object, piece.bounds, add, is_wide)) return false;
-  is_seen = is_wide() || (count > 0 && object.state->pattern);
+  if (!look_at_pixels(object, piece.bounds, add, [&] { return width.found(); })) return false;
+  is_seen = width.found() || (count > 0 && object.state->pattern);
   if (is_seen || count == 0) return true;
   // Fine shapes are as fine without the clip, and a clip may itself be a fine shape that is filled.
   constexpr int32_t kNear = 8;  // pixels

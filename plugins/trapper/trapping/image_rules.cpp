@@ -352,12 +352,14 @@ void leave_only_black(SpreadColor& trap) {
   }
 }
 
-// As chrome lettering does, from white to a colour.
+// As chrome lettering does, from white to a colour. Black ink is on the plate of the black around
+// it, where nothing can open.
 bool ends_dark(RipColour common) {
   constexpr float kPale = 0.1f, kDark = 0.3f;
   const RipColour strongest = strongest_colour(common);
   float lightest = 0, darkest = 0;
   for (int32_t i = 0; i < separation_count(); i++) {
+    if (ask_rip<int32_t>(callbacks().trapcb_tint_is_black, i, 1)) continue;
     lightest += tint_density(i, common.value(i).value_or(0));
     darkest += tint_density(i, strongest.value(i).value_or(0));
   }
