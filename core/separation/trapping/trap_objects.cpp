@@ -120,7 +120,11 @@ class Width {
 // touch. A trap for these would be many times as wide.
 bool is_seen_in_clip(TrapStore& store, const dl_member& piece, bool& is_seen) {
   constexpr int64_t kMuchMore = 4;
+  constexpr double kFine = 5;  // pixels: a line that is as thin without the clip
   dl_object& object = *piece.object;
+  const bool shows_with_any =
+      object.state->pattern || (object.trap_role == TrapRole::stroke &&
+                                object.trap_size * page_frame.resolution_x / 72 < kFine);
   int64_t count = 0;
   pixel_box seen = kNoPixels;
   Width width;
@@ -129,8 +133,9 @@ bool is_seen_in_clip(TrapStore& store, const dl_member& piece, bool& is_seen) {
     seen = unite(seen, {x1, y, x2, y});
     width.add(y, x1, x2);
   };
-  if (!look_at_pixels(object, piece.bounds, add, [&] { return width.found(); })) return false;
-  is_seen = width.found() || (count > 0 && object.state->pattern);
+  const auto is_shown = [&] { return width.found() || (count > 0 && shows_with_any); };
+  if (!look_at_pixels(object, piece.bounds, add, is_shown)) return false;
+  is_seen = is_shown();
   if (is_seen || count == 0) return true;
   // Fine shapes are as fine without the clip, and a clip may itself be a fine shape that is filled.
   constexpr int32_t kNear = 8;  // pixels
