@@ -319,9 +319,9 @@ bool TrapObjects::collect(const pixel_box& page) {
     if (object.first().trap_role == TrapRole::unseen) continue;
     if (std::ranges::all_of(object.pieces, is_left_by_clip)) continue;
     bool has_pixels;
-    if (!find_pixels(store_, object, has_pixels)) return false;
+    if (!find_pixels(store_, object, has_pixels) || !trapping_goes_on()) return false;
     if (!has_pixels) continue;
-    if (!find_colour(object) || !trapping_goes_on()) return false;
+    if (!find_colour(object)) return false;
     if (object.underbase == kAllInks) continue;
     if (object.colour && paints_nothing(*colour(object.colour))) continue;
     if (!tree_.add(object.box, static_cast<uint32_t>(number_of(object)))) return false;

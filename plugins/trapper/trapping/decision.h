@@ -45,8 +45,7 @@ struct VeSpreadInfo {
   bool scaled = false;                  // lighter than the two colours together
   bool centre_line = false;             // half on each side of the edge
   bool lies_on_layer = false;           // the artwork, on the other's spot ink, which may go on
-
-  bool ends_dark = false;  // the upper one, a blend from white
+  bool ends_dark = false;               // the upper one, a blend from white
 
   explicit operator bool() const { return makes_trap(reason); }
   VePrim& lower() const { return spreader_is_above ? receiver : spreader; }

@@ -232,13 +232,9 @@ VeWidths widths_of(const VeOutline& shape) {
 double thickness_of(VePrim& image, VeVp& viewport) {
   if (image.thickness) return *image.thickness;
   const PathRef outline = veGetClippedPrimPath({&image}, viewport).path;
-  double twice_area = 0;
-  for (GPS_path_walk walk(*outline); const GPS_pathelement* element = walk.next();) {
-    if (element->kind != SegmentKind::moveto) twice_area += cross(element->from, element->to);
-  }
   const GPS_box box = veClipCPrim(image);
   const double longest = std::hypot(box.width(), box.height());
-  return image.thickness.emplace(std::abs(twice_area) / 2 / std::max(longest, 1e-9));
+  return image.thickness.emplace(veAreaAround(outline) / std::max(longest, 1e-9));
 }
 
 Vec<double> sides_of(VePrim& image, VeVp& viewport) {

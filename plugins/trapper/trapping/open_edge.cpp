@@ -143,6 +143,14 @@ double veLength(const PathRef& path) {
   return sum;
 }
 
+double veAreaAround(const PathRef& path) {
+  double twice_area = 0;
+  for (GPS_path_walk walk(*path); const GPS_pathelement* element = walk.next();) {
+    if (element->kind != SegmentKind::moveto) twice_area += cross(element->from, element->to);
+  }
+  return std::abs(twice_area) / 2;
+}
+
 VeEdge::VeEdge(const PathRef& path, double shortest) : path_(path), shortest_(shortest) {
   const PathRef flat = GPS_flatten_path(path, gstate().flatness);
   edge_.lines.reserve(flat->segments().size());

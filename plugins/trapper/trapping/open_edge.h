@@ -29,6 +29,8 @@ void veForEachChain(const PathRef& edge, Each each) {
 }
 
 double veLength(const PathRef& path);
+// Parts that run round in opposite ways take each other away.
+double veAreaAround(const PathRef& path);
 
 // Chains of lines, of which more and more is hidden.
 class VeEdge {

@@ -22,14 +22,10 @@ bool is_small_text(const VePrim& prim) {
 // Where a contour crosses itself, as a twisted ribbon's does, its parts run round in opposite ways
 // and take each other away from the sum. Then its pixels tell, but for those on the outline.
 double area_within(const PathRef& chain) {
-  double twice_area = 0;
-  for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
-    if (line->kind != SegmentKind::moveto) twice_area += cross(line->from, line->to);
-  }
   GPS_shape pixels;
   GPS_span_target target(pixels, GPS_bounds::of(chain->box().grown(1)));
   GPS_fill_path_shape(target, chain, FillRule::nonzero, gstate().flatness);
-  return std::max(std::abs(twice_area) / 2, double(pixels.area) - veLength(chain));
+  return std::max(veAreaAround(chain), double(pixels.area) - veLength(chain));
 }
 
 // A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
