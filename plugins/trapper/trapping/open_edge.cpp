@@ -143,12 +143,16 @@ double veLength(const PathRef& path) {
   return sum;
 }
 
-double veAreaAround(const PathRef& path) {
+double veSignedArea(const PathRef& path) {
   double twice_area = 0;
   for (GPS_path_walk walk(*path); const GPS_pathelement* element = walk.next();) {
     if (element->kind != SegmentKind::moveto) twice_area += cross(element->from, element->to);
   }
-  return std::abs(twice_area) / 2;
+  return twice_area / 2;
+}
+
+double veAreaAround(const PathRef& path) {
+  return std::abs(veSignedArea(path));
 }
 
 VeEdge::VeEdge(const PathRef& path, double shortest) : path_(path), shortest_(shortest) {

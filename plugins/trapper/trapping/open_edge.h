@@ -29,7 +29,8 @@ void veForEachChain(const PathRef& edge, Each each) {
 }
 
 double veLength(const PathRef& path);
-// Parts that run round in opposite ways take each other away.
+// Parts that run round in opposite ways take each other away. Below zero if it runs clockwise.
+double veSignedArea(const PathRef& path);
 double veAreaAround(const PathRef& path);
 
 // Chains of lines, of which more and more is hidden.

@@ -63,11 +63,49 @@ bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewpo
   return !rest.path || veClipToPath(rest, box);
 }
 
+// By the width of their stroke. A worn shape, such as lettering with scratches, would be filled by
+// what spreads out of all its holes.
+Map<double, PathRef> divide_by_holes(const VeSpreadInfo& info, const PathRef& edge,
+                                     double line_width) {
+  constexpr size_t kMany = 16, kMostly = 4;
+  constexpr double kSeen = .02;  // of the area
+  constexpr int kWidths = 8;
+  if (edge->segments().size() < 3 * kMany) return {{line_width, edge}};
+  const double share = 2 * ve().params.trap_width_ratio_limit;  // on both sides
+  Map<double, PathRef> parts;
+  size_t holes = 0, others = 0;
+  double filled = 0;
+  veForEachChain(edge, [&](const PathRef& chain) {
+    const std::span segments = chain->segments();
+    const GPS_box box = chain->box();
+    // The upper one of the pair lies on the left.
+    const bool is_hole = segments.front().at == segments.back().at &&
+                         (veSignedArea(chain) > 0) == info.spreader_is_above;
+    double width = line_width;
+    if (is_hole) {
+      const double own = share * std::max(box.width(), box.height()) / line_width;
+      width *= std::min(1., std::ceil(own * kWidths) / kWidths);
+      filled += veLength(chain) * line_width / 2;
+    }
+    (is_hole ? holes : others)++;
+    PathRef& part = parts[width];
+    if (!part) part = GPS_new_path();
+    part.make_private().append(*chain);
+  });
+  const GPS_box box = edge->box();
+  if (holes < kMany || holes < kMostly * others || filled < kSeen * box.width() * box.height()) {
+    return {{line_width, edge}};
+  }
+  return parts;
+}
+
 void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                      double overlap, VeVp& viewport) {
   const PathRef rest = veWithoutThinParts(info, edge, line_width, viewport);
-  for (const auto& [width, part] : veDivideByBands(info, rest, line_width, viewport))
-    veStrokeBesideVeils(info, part, width + overlap, viewport);
+  for (const auto& [width, part] : veDivideByBands(info, rest, line_width, viewport)) {
+    for (const auto& [narrow, holes] : divide_by_holes(info, part, width))
+      veStrokeBesideVeils(info, holes, narrow + overlap, viewport);
+  }
 }
 
 void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_width,
