@@ -322,10 +322,6 @@ class CoverPainter final : ShadedTriangleSink {
 
 // ---------------------------------------------------------------- densities
 
-struct PixelStretch {
-  int32_t first, last;
-};
-
 // Of the pixels in a row of one line, from a whole word on; below 0 where nothing is painted.
 template <typename Paint>
 bool densities_of(const pixel_box& row, GroundInks& inks, Paint&& paint,
@@ -350,25 +346,23 @@ int32_t place_in(int64_t size, int32_t eighth) {
   return static_cast<int32_t>((2 * eighth + 1) * size / 16);
 }
 
-std::array<int32_t, 8> rows_down(const pixel_box& box) {
-  std::array<int32_t, 8> rows;
-  for (int32_t i = 0; i < 8; ++i) rows[size_t(i)] = box.y1 + place_in(box.y2 - box.y1 + 1, i);
+std::array<SampledRow, 8> rows_down(const pixel_box& box) {
+  std::array<SampledRow, 8> rows;
+  for (int32_t i = 0; i < 8; ++i) rows[size_t(i)].y = box.y1 + place_in(box.y2 - box.y1 + 1, i);
   return rows;
 }
 
 // What a ground is denser than but for `share` of it, going by a few pixels in some rows of a
-// shape. `runs_in` appends the shape's runs in a row. Labels are turned on a sheet, and mirrored
-// for film: the places are the same ones then.
-template <typename RunsIn, typename Paint>
-bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
-                    const trap_ground& ground, double share, RunsIn&& runs_in, Paint&& paint,
-                    float& density) {
+// shape. Labels are turned on a sheet, and mirrored for film: the places are the same ones then.
+template <typename Paint>
+bool middle_density(const ShapeSample& shape, const trap_ground& ground, double share,
+                    Paint&& paint, float& density) {
   constexpr int32_t kPixels = 128;
   constexpr std::array<int32_t, 8> kAcross = {2, 3, 0, 1, 1, 0, 3, 2};
+  const pixel_box& box = shape.box;
   GroundInks inks(ground, nullptr);
-  std::vector<PixelStretch> runs;
   std::vector<float> row, found;
-  const auto look_at = [&](const pixel_box& part) {
+  const auto look_at = [&](const pixel_box& part, std::span<const PixelStretch> runs) {
     if (!densities_of(part, inks, paint, row)) return false;
     for (const PixelStretch& run : runs) {
       for (int32_t at = std::max(run.first, part.x1); at <= std::min(run.last, part.x2); ++at) {
@@ -379,25 +373,24 @@ bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
     return true;
   };
   // Around a pixel of the shape.
-  const auto look_around = [&](int64_t pixel, int32_t y) {
-    auto run = runs.begin();
+  const auto look_around = [&](int64_t pixel, const SampledRow& sample) {
+    auto run = sample.runs.begin();
     for (; pixel > run->last - run->first; ++run) pixel -= run->last - run->first + 1;
     const auto x = int32_t(run->first + pixel);
-    return look_at({std::max(x - kPixels / 2, box.x1), y, std::min(x + kPixels / 2, box.x2), y});
+    return look_at(
+        {std::max(x - kPixels / 2, box.x1), sample.y, std::min(x + kPixels / 2, box.x2), sample.y},
+        sample.runs);
   };
-  for (size_t i = 0; i < rows.size(); ++i) {
-    const pixel_box whole = {box.x1, rows[i], box.x2, rows[i]};
-    runs.clear();
-    if (!runs_in(whole, runs)) return false;
-    if (runs.empty()) continue;
+  for (size_t i = 0; i < shape.rows.size(); ++i) {
+    const SampledRow& sample = shape.rows[i];
+    if (sample.runs.empty()) continue;
     if (box.x2 - box.x1 < 2 * kPixels) {
-      if (!look_at(whole)) return false;
+      if (!look_at({box.x1, sample.y, box.x2, sample.y}, sample.runs)) return false;
       continue;
     }
-    int64_t pixels = 0;
-    for (const PixelStretch& run : runs) pixels += run.last - run.first + 1;
-    if (!look_around(place_in(pixels, kAcross[i]), rows[i]) ||
-        !look_around(place_in(pixels, 7 - kAcross[i]), rows[i])) {
+    const int64_t pixels = sample.pixels();
+    if (!look_around(place_in(pixels, kAcross[i]), sample) ||
+        !look_around(place_in(pixels, 7 - kAcross[i]), sample)) {
       return false;
     }
   }
@@ -410,12 +403,10 @@ bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
 }
 
 bool density_of_cell(const dl_member_list& cell, const trap_ground& ground, float& density) {
-  const auto whole_row = [](const pixel_box& row, std::vector<PixelStretch>& runs) {
-    return runs.push_back({row.x1, row.x2}), true;
-  };
+  ShapeSample whole = {cell.bounds, rows_down(cell.bounds)};
+  for (SampledRow& row : whole.rows) row.runs = {{cell.bounds.x1, cell.bounds.x2}};
   return middle_density(
-      cell.bounds, rows_down(cell.bounds), ground, 0.5, whole_row,
-      [&](CoverPainter& painter) { return painter.paint(cell); }, density);
+      whole, ground, 0.5, [&](CoverPainter& painter) { return painter.paint(cell); }, density);
 }
 
 // ---------------------------------------------------------------- traps
@@ -851,8 +842,13 @@ bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground
   return edges_around(polygons, box, rest);
 }
 
-bool density_below(std::span<const dl_member> shape, const pixel_box& box,
-                   const trap_ground& ground, double share, float& density) {
+int64_t SampledRow::pixels() const {
+  int64_t sum = 0;
+  for (const PixelStretch& run : runs) sum += run.last - run.first + 1;
+  return sum;
+}
+
+bool sample_shape(std::span<const dl_member> shape, const pixel_box& box, ShapeSample& sample) {
   const auto for_runs = [&](const pixel_box& within, const PixelRunCall& each) {
     return std::ranges::all_of(shape, [&](const dl_member& piece) {
       pixel_box part;
@@ -860,18 +856,18 @@ bool density_below(std::span<const dl_member> shape, const pixel_box& box,
              for_runs_of_object(*piece.object, part, each);
     });
   };
-  int64_t found = 0;  // pixels
-  const auto runs_in = [&](const pixel_box& row, std::vector<PixelStretch>& runs) {
-    return for_runs(row, [&](int32_t, int32_t x1, int32_t x2) {
-      runs.push_back({x1, x2});
-      found += x2 - x1 + 1;
+  const auto find_runs = [&] {
+    return std::ranges::all_of(sample.rows, [&](SampledRow& row) {
+      row.runs.clear();
+      return for_runs({box.x1, row.y, box.x2, row.y}, [&](int32_t, int32_t x1, int32_t x2) {
+        row.runs.push_back({x1, x2});
+      });
     });
   };
-  const auto paint = [&](CoverPainter& painter) {
-    return std::ranges::all_of(ground.objects,
-                               [&](const dl_object* object) { return painter.paint(*object); });
-  };
-  if (!middle_density(box, rows_down(box), ground, share, runs_in, paint, density)) return false;
+  sample = {box, rows_down(box)};
+  if (!find_runs()) return false;
+  int64_t found = 0;  // pixels
+  for (const SampledRow& row : sample.rows) found += row.pixels();
   constexpr int64_t kHollow = 10;
   if (found * kHollow >= 8 * (int64_t{box.x2} - box.x1)) return true;
   // Frames and rules have little there: most of it lies in a few other rows.
@@ -883,13 +879,21 @@ bool density_below(std::span<const dl_member> shape, const pixel_box& box,
   };
   if (!for_runs(box, take)) return false;
   if (taken.empty()) return true;
-  std::array<int32_t, 8> rows;
   for (int32_t i = 0; i < 8; ++i) {
     const int64_t place = (2 * i + 1) * taken.back().second / 16;
     const auto ends_behind = [&](const auto& row) { return row.second > place; };
-    rows[size_t(i)] = std::ranges::find_if(taken, ends_behind)->first;
+    sample.rows[size_t(i)].y = std::ranges::find_if(taken, ends_behind)->first;
   }
-  return middle_density(box, rows, ground, share, runs_in, paint, density);
+  return find_runs();
+}
+
+bool density_below(const ShapeSample& shape, const trap_ground& ground, double share,
+                   float& density) {
+  const auto paint = [&](CoverPainter& painter) {
+    return std::ranges::all_of(ground.objects,
+                               [&](const dl_object* object) { return painter.paint(*object); });
+  };
+  return middle_density(shape, ground, share, paint, density);
 }
 
 bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {

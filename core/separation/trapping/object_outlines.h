@@ -84,11 +84,28 @@ struct trap_ground {
 [[nodiscard]] bool trap_on_inks(const edge_list& trap, const pixel_box& box,
                                 const trap_ground& ground, bool& whole, edge_list*& rest);
 
+// The pixels of a shape in a few rows, which stand for all of them.
+struct PixelStretch {
+  int32_t first, last;
+};
+struct SampledRow {
+  int32_t y;
+  std::vector<PixelStretch> runs;
+
+  [[nodiscard]] int64_t pixels() const;
+};
+struct ShapeSample {
+  pixel_box box;
+  std::array<SampledRow, 8> rows;
+};
+[[nodiscard]] bool sample_shape(std::span<const dl_member> shape, const pixel_box& box,
+                                ShapeSample& sample);
+
 // How dense the ground is below a shape, where that `share` of it is lighter; or `kNoDensity`
 // without a ground.
 constexpr float kNoDensity = 666;
-[[nodiscard]] bool density_below(std::span<const dl_member> shape, const pixel_box& box,
-                                 const trap_ground& ground, double share, float& density);
+[[nodiscard]] bool density_below(const ShapeSample& shape, const trap_ground& ground, double share,
+                                 float& density);
 
 // Whether the object paints the pixel.
 [[nodiscard]] bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers);

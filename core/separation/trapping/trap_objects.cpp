@@ -489,12 +489,12 @@ const trap_colour* TrapObjects::panel_below(const trap_object& object) {
 
 // Whether some of it has the colour of its ground, as a flattened shadow does, which has no edge
 // there. All else is darker or lighter than that.
-bool TrapObjects::find_merging(const trap_object& varied, const GroundObjects& ground,
+bool TrapObjects::find_merging(const ShapeSample& varied, const GroundObjects& ground,
                                const trap_colour& panel, bool& merges) {
   constexpr double kSome = 1 / 8.0;
   constexpr float kSame = 0.01f;
   const auto find = [&](std::span<const trap_ink> inks, double share, float& density) {
-    if (!density_below(varied.pieces, varied.box, {ground, inks, 0}, share, density)) return false;
+    if (!density_below(varied, {ground, inks, 0}, share, density)) return false;
     if (density == kNoDensity) density = 0;
     return true;
   };
@@ -518,12 +518,16 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   if (varied.common_colour) return true;
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
   GroundObjects ground;
-  if (!tints || !add_ground(varied, varied.box, ground)) return false;
+  ShapeSample rows;
+  if (!tints || !add_ground(varied, varied.box, ground) ||
+      !sample_shape(varied.pieces, varied.box, rows)) {
+    return false;
+  }
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
   const dl_object& sample = sample_of(varied.first());
   constexpr double kNearlyAll = 1 / 16.0, kAll = 1 / 128.0;
   const auto find_density = [&](std::span<const trap_ink> inks, double share, float& density) {
-    if (!density_below(varied.pieces, varied.box, {ground, inks, 0}, share, density)) return false;
+    if (!density_below(rows, {ground, inks, 0}, share, density)) return false;
     if (density == kNoDensity) density = 0;
     return true;
   };
@@ -560,7 +564,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     if (!find_density({&inks_[i], 1}, 0.5, density)) return false;
     tints[i] = inks_[i].tint_of(std::min(density, together / 2));
   }
-  if (panel && is_photograph(varied) && !find_merging(varied, ground, *panel, colour.merges)) {
+  if (panel && is_photograph(varied) && !find_merging(rows, ground, *panel, colour.merges)) {
     return false;
   }
   // The plates that were joined keep what lies on the others.
@@ -663,7 +667,11 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
   for (const PictureBelow& picture : pictures) {
     if (!add_ground(*picture.object, object.box, ground)) return false;
   }
-  if (!density_below(object.pieces, object.box, {ground, inks_, 0}, 0.5, density)) return false;
+  ShapeSample rows;
+  if (!sample_shape(object.pieces, object.box, rows) ||
+      !density_below(rows, {ground, inks_, 0}, 0.5, density)) {
+    return false;
+  }
   // Across a picture that merges into a dark ground it is trapped as on that all round, or it would
   // have a step where none is seen.
   constexpr double kNearlyAll = 15 / 16.0;
@@ -679,8 +687,7 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
       density = merged_into;
       continue;
     }
-    if (darkest == kNoDensity &&
-        !density_below(object.pieces, object.box, {ground, inks_, 0}, kNearlyAll, darkest)) {
+    if (darkest == kNoDensity && !density_below(rows, {ground, inks_, 0}, kNearlyAll, darkest)) {
       return false;
     }
     if (darkest > merged_into - kSame) density = merged_into;
@@ -690,8 +697,9 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
 
 bool TrapObjects::find_density(trap_object& varied, float& density) {
   GroundObjects ground;
-  return add_ground(varied, varied.box, ground) &&
-         density_below(varied.pieces, varied.box, {ground, inks_, 0}, 0.5, density);
+  ShapeSample rows;
+  return add_ground(varied, varied.box, ground) && sample_shape(varied.pieces, varied.box, rows) &&
+         density_below(rows, {ground, inks_, 0}, 0.5, density);
 }
 
 trap_object* TrapObjects::object(TrapObject number) {

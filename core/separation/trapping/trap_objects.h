@@ -17,6 +17,7 @@
 
 namespace rip {
 
+struct ShapeSample;
 struct trap_choke;
 
 // Something that is painted for an object, because of trapping.
@@ -153,7 +154,7 @@ class TrapObjects {
   // The topmost flat colour that lies under much of it and goes on beside it, or null.
   const trap_colour* panel_below(const trap_object& object);
   bool add_colour(const KnownColour& known);
-  bool find_merging(const trap_object& varied, const GroundObjects& ground,
+  bool find_merging(const ShapeSample& varied, const GroundObjects& ground,
                     const trap_colour& panel, bool& merges);
 
   TrapStore& store_;
