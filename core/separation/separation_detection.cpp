@@ -27,6 +27,7 @@ namespace {
 struct Marks {
   enum { none, solids, tints } gray = none;
   bool colored = false;
+  bool registration = false;
   std::string_view screen_ink;  // what the screen that counts stands for
   std::string mistaken_for;     // the ink that gray was screened as until colour came
 };
@@ -160,6 +161,12 @@ void sepdetect_note_setcolor() {
   follow();
 }
 
+void sepdetect_note_registration() {
+  if (!sepdetect_watch) return;
+  marks.registration = true;
+  if (!sepdetect_ink_of_screen().empty()) sepdetect_note_paint(false);
+}
+
 void sepdetect_note_paint(bool tint) {
   auto kind = tint ? Marks::tints : Marks::solids;
   if (!sepdetect_watch || kind <= marks.gray) return;
@@ -276,7 +283,8 @@ bool sepdetect_keeps_to_plates(const colorant_set& page) {
 }
 
 bool sepdetect_single_separation(const colorant_set& page) {
-  return !recombine_is_active() && !marks.colored && page_name != kCompositePage &&
+  const bool is_for_all = marks.registration && marks.gray == Marks::none;
+  return !recombine_is_active() && !marks.colored && !is_for_all && page_name != kCompositePage &&
          sepdetect_keeps_to_plates(page);
 }
 

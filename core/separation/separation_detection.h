@@ -31,6 +31,8 @@ void sepdetect_note_separation_name(std::string_view name);
 void sepdetect_take_separation_name(std::string_view name);
 // A colour that is not neutral.
 void sepdetect_note_setcolor();
+// What is in all inks, as marks of registration are: they lie on the plate of any.
+void sepdetect_note_registration();
 // Gray, under the current screen.
 void sepdetect_note_paint(bool tint);
 

@@ -230,6 +230,26 @@ TEST(Streams, ALetterWhosePictureEndsInWhiteIsWhole) {
   }
 }
 
+TEST(Streams, PicturesHoldNoOtherJob) {
+  const std::string head =
+                        "%!PS\n/DeviceGray setcolorspace 64 64 scale << /ImageType 1 /Width 64 "
+                        "/Height 64 /BitsPerComponent 8 /ImageMatrix [ 64 0 0 64 0 0 ] "
+                        "/Decode [ 0 1 ] /DataSource currentfile >> image\n",
+                    end = "\nshowpage 5 5 20 20 rectfill showpage\n";
+  std::string smooth = "\4";  // as the same few bits again and again in a photograph
+  while (smooth.size() < 99) smooth += "\33E";
+  Server server;
+  for (const std::string& data :
+       {smooth, std::string("\4\33@Wf#+x1!k"), std::string("\4\33E\33&l1\xf0\7")}) {
+    std::string picture(64 * 64, '\x9c');
+    picture.replace(2000, data.size(), data);
+    server.drop("picture " + std::to_string(data.size()), head + picture + end);
+  }
+  const std::string said = server.run();
+  for (const char* name : {"picture 99", "picture 11", "picture 9"})
+    EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
+}
+
 TEST(Streams, WhatAProgramLeavesUnreadIsNoOther) {
   const std::string page = "%!PS-Adobe-3.0\n5 5 20 20 rectfill showpage\n",
                     font = "%!PS-TrueTypeFont-65536-65536-2\nshowpage\n";

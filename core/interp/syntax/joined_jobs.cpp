@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 #include <utility>
 
 #include "core/devices/device.h"
@@ -139,6 +140,14 @@ bool goes_on_with_data(std::string_view command) {
          (group == 'r' && (terminator == 'B' || terminator == 'C'));
 }
 
+// Data have any bytes, and smooth pictures the same few again and again.
+bool is_written(std::string_view text) {
+  constexpr size_t kLong = 16, kDifferent = 6;
+  text = text.substr(0, kLong);
+  return std::ranges::all_of(text, [](char c) { return is_text(c) || c == kEscape; }) &&
+         std::set(text.begin(), text.end()).size() >= std::min(text.size(), kDifferent);
+}
+
 // A bare "%!", or the reset of a list. Both are short, so it takes the byte before them and text
 // behind them, which does not begin with the end of something.
 bool leads_to_plain_job(std::string_view next) {
@@ -147,14 +156,13 @@ bool leads_to_plain_job(std::string_view next) {
   if (next[0] != kEndsJob || !begins || job.size() < 2 + kShortestText) return false;
   const std::string_view text = behind_blanks(job.substr(2));
   return (text.empty() || std::string_view(")>}]").find(text[0]) == text.npos) &&
-         std::ranges::all_of(job.substr(2, kShortestText),
-                             [](char c) { return is_text(c) || c == kEscape; });
+         is_written(job.substr(2));
 }
 
 bool resets_for_commands(std::string_view job) {
   if (!job.starts_with("\033E\033")) return false;
   const std::string language = find_document(job.substr(2)).language;
-  return language == language::kPcl || language == language::kHpgl;
+  return (language == language::kPcl || language == language::kHpgl) && is_written(job.substr(2));
 }
 
 // Also within a document that is placed, when that has lost its end.

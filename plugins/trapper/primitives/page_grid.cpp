@@ -137,12 +137,32 @@ GPS_box VePageGrid::box_of(int32_t x, int32_t y) const {
   return GPS_transform_box(*GPS_matrix_invert(to_cells_), cell.grown(kDoubt)).grown(rip_pixel());
 }
 
-Vec<uint32_t>& VePageGrid::cell_at(GPS_point p) {
-  const GPS_point place = GPS_transform(to_cells_, p);
-  const auto in_page = [](double v, int32_t last) {
-    return int32_t(std::clamp(v, 0.0, double(last)));
+// Charts may have thousands of dots in a cell.
+const Vec<uint32_t>& VePageGrid::members_at(GPS_point p) {
+  constexpr size_t kMany = 64, kFew = 4;
+  const auto within = [](double v, int32_t last) {
+    return int32_t(std::clamp(std::floor(v), 0.0, double(last)));
   };
-  return cell(in_page(place.x, bounds_.xmax), in_page(place.y, bounds_.ymax));
+  const GPS_point place = GPS_transform(to_cells_, p);
+  const int32_t x = within(place.x, bounds_.xmax), y = within(place.y, bounds_.ymax);
+  const Vec<uint32_t>& members = cell(x, y);
+  if (members.size() < kMany) return members;
+  const auto side = int32_t(std::sqrt(double(members.size() / kFew)));
+  const auto part_at = [&](double v, int32_t first) {
+    return within((v - first) * side, side - 1);
+  };
+  Vec<Vec<uint32_t>>& parts = parts_[&members];
+  if (parts.empty()) {
+    parts.resize(size_t(side * side));
+    for (const uint32_t number : members) {
+      const GPS_box box = GPS_transform_box(to_cells_, veClipCPrim(*prims_[number])).grown(kDoubt);
+      for (int32_t row = part_at(box.y0, y); row <= part_at(box.y1, y); row++) {
+        for (int32_t column = part_at(box.x0, x); column <= part_at(box.x1, x); column++)
+          parts[size_t(row * side + column)].push_back(number);
+      }
+    }
+  }
+  return parts[size_t(part_at(place.y, y) * side + part_at(place.x, x))];
 }
 
 template <typename Accepts>
@@ -158,7 +178,7 @@ VePrim* VePageGrid::top_of(std::span<const uint32_t> members, GPS_point p, Accep
 }
 
 VePrim* VePageGrid::ground_of(const VePrim& prim, GPS_point p) {
-  const Vec<uint32_t>& members = cell_at(p);
+  const Vec<uint32_t>& members = members_at(p);
   const auto above = std::ranges::lower_bound(members, uint32_t(prim.z_order));
   // Letters and lines are many, and hardly ever what others lie on.
   return top_of({members.begin(), above}, p, [](const VePrim& ground) {
@@ -167,7 +187,7 @@ VePrim* VePageGrid::ground_of(const VePrim& prim, GPS_point p) {
 }
 
 VePrim* VePageGrid::shown_at(GPS_point p) {
-  return top_of(cell_at(p), p, [](const VePrim&) { return true; });
+  return top_of(members_at(p), p, [](const VePrim&) { return true; });
 }
 
 // Glyphs are many, and made anew in no time.

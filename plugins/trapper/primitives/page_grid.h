@@ -53,7 +53,8 @@ class VePageGrid {
   // The highest of these members of a cell.
   template <typename Accepts>
   VePrim* top_of(std::span<const uint32_t> members, GPS_point p, Accepts accepts);
-  Vec<uint32_t>& cell_at(GPS_point p);
+  // The members of its cell, but for most of those whose boxes don't reach it.
+  const Vec<uint32_t>& members_at(GPS_point p);
   Vec<VePrim*> in(const GPS_shape& cells, const GPS_box& box);
   Vec<uint32_t>& cell(int32_t x, int32_t y) {
     return cells_[size_t(y) * size_t(bounds_.xmax + 1) + size_t(x)];
@@ -63,9 +64,10 @@ class VePageGrid {
   const GPS_box page_;
   int32_t cell_side_;
   GPS_matrix to_cells_;
-  GPS_bounds bounds_;         // of the cells
-  Vec<Vec<uint32_t>> cells_;  // by their stacking order, the primitives in each
-  Vec<uint8_t> has_image_;    // of the same cells
+  GPS_bounds bounds_;                           // of the cells
+  Vec<Vec<uint32_t>> cells_;                    // by their stacking order, the primitives in each
+  Vec<uint8_t> has_image_;                      // of the same cells
+  Map<const void*, Vec<Vec<uint32_t>>> parts_;  // of crowded cells, row by row
   bool is_crowded_ = false;
   Vec<std::optional<float>> least_overprinted_;  // of each separation
   Vec<uint32_t> found_in_;                       // the last search that has found each
