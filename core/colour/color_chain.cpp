@@ -382,8 +382,10 @@ bool belongs_to_plate(const color_chain_head& head) {
 void note_for_detection(const color_chain& chain, const ColorInTransit& color) {
   const device_link& end = *chain.end;
   if (end.colorants().empty() || end.colorants()[0] == kColorantNone) return;
-  if (end.colorants()[0] == kColorantAll) return sepdetect_note_registration();
   const bool many = chain.key.use != ColorUse::paint;
+  if (!many && end.colorants()[0] == kColorantAll && sepdetect_screen_tells_plate()) {
+    return sepdetect_note_paint(false);  // marks of registration lie on the plate of any ink
+  }
   if (color.colored || !is_neutral(end.kind(), color.values, color.trace) ||
       (many && !has_only_grays(chain))) {
     return sepdetect_note_setcolor();

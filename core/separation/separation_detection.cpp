@@ -27,7 +27,6 @@ namespace {
 struct Marks {
   enum { none, solids, tints } gray = none;
   bool colored = false;
-  bool registration = false;
   std::string_view screen_ink;  // what the screen that counts stands for
   std::string mistaken_for;     // the ink that gray was screened as until colour came
 };
@@ -133,6 +132,11 @@ std::string_view sepdetect_ink_of_screen() {
   return {};
 }
 
+bool sepdetect_screen_tells_plate() {
+  const std::string_view ink = sepdetect_ink_of_screen();
+  return page_name.empty() && !ink.empty() && ink != "Black";
+}
+
 void sepdetect_note_screen() {
   const std::string_view ink = sepdetect_ink_of_screen();
   if (suspensions || ink.empty()) return;
@@ -159,12 +163,6 @@ void sepdetect_note_setcolor() {
   if (marks.gray == Marks::tints) marks.mistaken_for = gray_ink;
   marks.colored = true;
   follow();
-}
-
-void sepdetect_note_registration() {
-  if (!sepdetect_watch) return;
-  marks.registration = true;
-  if (!sepdetect_ink_of_screen().empty()) sepdetect_note_paint(false);
 }
 
 void sepdetect_note_paint(bool tint) {
@@ -283,8 +281,7 @@ bool sepdetect_keeps_to_plates(const colorant_set& page) {
 }
 
 bool sepdetect_single_separation(const colorant_set& page) {
-  const bool is_for_all = marks.registration && marks.gray == Marks::none;
-  return !recombine_is_active() && !marks.colored && !is_for_all && page_name != kCompositePage &&
+  return !recombine_is_active() && !marks.colored && page_name != kCompositePage &&
          sepdetect_keeps_to_plates(page);
 }
 

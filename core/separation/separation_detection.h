@@ -31,8 +31,6 @@ void sepdetect_note_separation_name(std::string_view name);
 void sepdetect_take_separation_name(std::string_view name);
 // A colour that is not neutral.
 void sepdetect_note_setcolor();
-// What is in all inks, as marks of registration are: they lie on the plate of any.
-void sepdetect_note_registration();
 // Gray, under the current screen.
 void sepdetect_note_paint(bool tint);
 
@@ -93,6 +91,8 @@ std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view
 int32_t sepdetect_plate_of_gray(const colorant_set& page);
 // The ink that the angle of the current screen stands for, if it is the job's; else empty.
 std::string_view sepdetect_ink_of_screen();
+// Whether that is all there is to tell the plate by, and it isn't black's.
+bool sepdetect_screen_tells_plate();
 // The last one that a screen set on this page has stood for, though a restore may have taken that.
 std::string_view sepdetect_last_ink_of_screens();
 // Screens set on this page stand for several.

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <set>
 #include <utility>
 
 #include "core/devices/device.h"
@@ -125,6 +124,10 @@ bool leads_to_figure(std::string_view next) {
   return next.substr(0, next.find_first_of("\r\n", next.find('%'))).find("EPSF") != next.npos;
 }
 
+bool leads_to_program(std::string_view next) {
+  return behind_blanks(next).starts_with("%!PS") && !leads_to_figure(next);
+}
+
 // What a program places has a `save` around it, and often no comments.
 bool is_placed(std::string_view next) {
   return vm->save_level > kJobLevel && (!leads_to_job(next) || leads_to_figure(next));
@@ -140,14 +143,6 @@ bool goes_on_with_data(std::string_view command) {
          (group == 'r' && (terminator == 'B' || terminator == 'C'));
 }
 
-// Data have any bytes, and smooth pictures the same few again and again.
-bool is_written(std::string_view text) {
-  constexpr size_t kLong = 16, kDifferent = 6;
-  text = text.substr(0, kLong);
-  return std::ranges::all_of(text, [](char c) { return is_text(c) || c == kEscape; }) &&
-         std::set(text.begin(), text.end()).size() >= std::min(text.size(), kDifferent);
-}
-
 // A bare "%!", or the reset of a list. Both are short, so it takes the byte before them and text
 // behind them, which does not begin with the end of something.
 bool leads_to_plain_job(std::string_view next) {
@@ -156,20 +151,38 @@ bool leads_to_plain_job(std::string_view next) {
   if (next[0] != kEndsJob || !begins || job.size() < 2 + kShortestText) return false;
   const std::string_view text = behind_blanks(job.substr(2));
   return (text.empty() || std::string_view(")>}]").find(text[0]) == text.npos) &&
-         is_written(job.substr(2));
+         std::ranges::all_of(job.substr(2, kShortestText),
+                             [](char c) { return is_text(c) || c == kEscape; });
+}
+
+// One with its parameters, as behind a reset. Smooth pictures have the same two bytes again and
+// again, which may be a reset.
+bool is_command(std::string_view text) {
+  constexpr std::string_view kGroups = "%&()*";
+  if (text.size() < 3 || text[0] != kEscape || kGroups.find(text[1]) == kGroups.npos) return false;
+  const auto is_lower = [](char c) { return c >= 'a' && c <= 'z'; };
+  const size_t value = is_lower(text[2]) ? 3 : 2,
+               end = text.find_first_not_of("+-.0123456789", value);
+  const bool has_value = end > value || value == 3;
+  return has_value && end < text.size() &&
+         (is_lower(text[end]) || (text[end] >= '@' && text[end] <= 'Z'));
+}
+
+std::string_view behind_resets(std::string_view job) {
+  constexpr std::string_view kReset = "\033E";
+  while (job.starts_with(kReset)) job.remove_prefix(kReset.size());
+  return job;
 }
 
 bool resets_for_commands(std::string_view job) {
-  if (!job.starts_with("\033E\033")) return false;
-  const std::string language = find_document(job.substr(2)).language;
-  return (language == language::kPcl || language == language::kHpgl) && is_written(job.substr(2));
+  return job.starts_with("\033E") && is_command(behind_resets(job));
 }
 
 // Also within a document that is placed, when that has lost its end.
 bool leads_to_letter(std::string_view next) {
   const std::string_view job = behind_blanks(next);
   if (job.starts_with("\033E\033"))
-    return resets_for_commands(job) && !goes_on_with_data(job.substr(2));
+    return resets_for_commands(job) && !goes_on_with_data(behind_resets(job));
   return job.starts_with("%!PS-Adobe-") && !leads_to_figure(next);
 }
 
@@ -213,6 +226,11 @@ bool begins_in_text(std::string_view next) {
                              [](char c) { return is_text(c) || c == kEscape; });
 }
 
+// Photographs may pass for text where they are bright.
+bool begins_surely(std::string_view next) {
+  return leaves_for_job(next) || leads_to_letter(next) || leads_to_program(next);
+}
+
 // Blocks are filled up with these, and programs of old systems end their texts with the second.
 bool fills_up(int byte) {
   return byte == 0 || byte == 26;
@@ -237,7 +255,9 @@ class PassedBytes {
     if (text_ >= kTrailer) strange_ = std::min(strange_, kPacked - 1);
   }
   Passed before(std::string_view next) const {
-    if ((is_ascii_ && padding_ == 0) || (strange_ < kControl && begins_in_text(next)))
+    const bool may_be_text = strange_ < kControl && begins_in_text(next);
+    if ((is_ascii_ && padding_ == 0) ||
+        (may_be_text && (leads_to_plain_job(next) || begins_surely(next))))
       return Passed::text;
     return are_packed() ? Passed::packed_data : Passed::data;
   }
@@ -282,19 +302,19 @@ bool cuts_figure(file_record* file, std::string_view next) {
   return open_documents(file) > 0 && !begins_figure(file) && leads_to_letter(next);
 }
 
-// Of what stands open, a string or data.
-bool has_lost_end(file_record* file, std::string_view next) {
-  const bool is_program = behind_blanks(next).starts_with("%!PS") && !leads_to_figure(next);
+// Of what stands open, a string or data. Dark photographs have the few bytes that begin a plain job
+// and may go on like text.
+bool has_lost_end(file_record* file, std::string_view next, bool in_data) {
   return leaves_for_job(next) || leads_to_letter(next) ||
-         ((is_program || leads_to_plain_job(next)) && open_documents(file) == 0 &&
-          !is_placed(next));
+         ((leads_to_program(next) || (!in_data && leads_to_plain_job(next))) &&
+          open_documents(file) == 0 && !is_placed(next));
 }
 
 // Where that is to be asked of data: any byte may stand in a picture, but hardly all of these. At
 // the end of what is known they may be cut.
 bool may_begin_job(std::string_view next) {
   return std::ranges::any_of(
-      std::initializer_list<std::string_view>{"\4%!", "\4\033E\033", "\4\033@", kLeaveLanguage},
+      std::initializer_list<std::string_view>{"\4%!", "\4\033E\033", kLeaveLanguage},
       [next](std::string_view mark) { return next.starts_with(mark.substr(0, next.size())); });
 }
 
@@ -382,7 +402,7 @@ void end_job(file_record* file) {
 bool job_breaks_off(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);
-  if (has_lost_end(file, ahead_of_job(file))) {
+  if (has_lost_end(file, ahead_of_job(file), false)) {
     file->flags |= kFileEof;
     return true;
   }
@@ -399,7 +419,7 @@ bool show_job(file_record* file) {
   size_t shown = next.size();
   if (file->flags & kFileOfJobs) {
     const bool ends = (file->flags & kFileGivesData) && may_begin_job(next) &&
-                      has_lost_end(file, next.substr(0, kAhead));
+                      has_lost_end(file, next.substr(0, kAhead), true);
     shown = ends ? 0 : 1;
     while (!ends && shown < next.size() &&
            !(may_end_job(next[shown]) && may_begin_job(next.substr(shown)))) {

@@ -89,22 +89,19 @@ GPS_shape VePageGrid::cells_of(VePrim& prim) const {
   return cells;
 }
 
-bool VePageGrid::is_near_image(VePrim& prim) {
-  if (has_image_.empty()) {
-    has_image_.resize(cells_.size());
+Vec<VePrim*> VePageGrid::images_near(VePrim& prim) {
+  if (images_.empty()) {
+    images_.resize(cells_.size());
     for (size_t i = 0; i < cells_.size(); i++) {
-      has_image_[i] = std::ranges::any_of(
-          cells_[i], [&](uint32_t number) { return vePrimIsIndeterminate(*prims_[number]); });
+      std::ranges::copy_if(cells_[i], std::back_inserter(images_[i]),
+                           [&](uint32_t number) { return vePrimIsIndeterminate(*prims_[number]); });
     }
   }
-  return std::ranges::any_of(cells_of(prim).spans, [&](const GPS_span& span) {
-    const auto row = has_image_.begin() + ptrdiff_t(span.y) * (bounds_.xmax + 1);
-    return std::any_of(row + span.first, row + span.last + 1, [](uint8_t has) { return has != 0; });
-  });
+  return in(cells_of(prim), veClipCPrim(prim), images_);
 }
 
 Vec<VePrim*> VePageGrid::near(VePrim& prim) {
-  return in(cells_of(prim), veClipCPrim(prim));
+  return in(cells_of(prim), veClipCPrim(prim), cells_);
 }
 
 Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
@@ -114,7 +111,7 @@ Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
   const GPS_box box = GPS_transform_box(to_cells_, path->box()).grown(aside);
   if (box.width() * box.height() <= double(path->segments().size())) {
     GPS_quad_render(target, box.corners());
-    return in(cells, path->box().grown(reach));
+    return in(cells, path->box().grown(reach), cells_);
   }
   for (GPS_path_walk walk(*path); const GPS_pathelement* piece = walk.next();) {
     if (piece->kind == SegmentKind::moveto) continue;
@@ -125,7 +122,7 @@ Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
     const GPS_point side = turned_left(ahead), start = from - ahead, end = to + ahead;
     GPS_quad_render(target, {start + side, end + side, end - side, start - side});
   }
-  return in(cells, path->box().grown(reach));
+  return in(cells, path->box().grown(reach), cells_);
 }
 
 int32_t VePageGrid::cells_within(double reach) const {
@@ -137,9 +134,9 @@ GPS_box VePageGrid::box_of(int32_t x, int32_t y) const {
   return GPS_transform_box(*GPS_matrix_invert(to_cells_), cell.grown(kDoubt)).grown(rip_pixel());
 }
 
-// Charts may have thousands of dots in a cell.
+// Charts may have thousands of dots in a cell. The steps of a blend would be in all of its parts.
 const Vec<uint32_t>& VePageGrid::members_at(GPS_point p) {
-  constexpr size_t kMany = 64, kFew = 4;
+  constexpr size_t kMany = 64, kFew = 4, kMostParts = 8;
   const auto within = [](double v, int32_t last) {
     return int32_t(std::clamp(std::floor(v), 0.0, double(last)));
   };
@@ -151,17 +148,26 @@ const Vec<uint32_t>& VePageGrid::members_at(GPS_point p) {
   const auto part_at = [&](double v, int32_t first) {
     return within((v - first) * side, side - 1);
   };
-  Vec<Vec<uint32_t>>& parts = parts_[&members];
-  if (parts.empty()) {
-    parts.resize(size_t(side * side));
+  const auto [known, is_new] = parts_.try_emplace(&members);
+  Vec<Vec<uint32_t>>& parts = known->second;
+  if (is_new) {
+    Vec<GPS_bounds> taken;
+    size_t sum = 0;
     for (const uint32_t number : members) {
       const GPS_box box = GPS_transform_box(to_cells_, veClipCPrim(*prims_[number])).grown(kDoubt);
-      for (int32_t row = part_at(box.y0, y); row <= part_at(box.y1, y); row++) {
-        for (int32_t column = part_at(box.x0, x); column <= part_at(box.x1, x); column++)
-          parts[size_t(row * side + column)].push_back(number);
+      const GPS_bounds& own = taken.emplace_back(GPS_bounds{
+          part_at(box.x0, x), part_at(box.y0, y), part_at(box.x1, x), part_at(box.y1, y)});
+      sum += size_t(own.xmax - own.xmin + 1) * size_t(own.ymax - own.ymin + 1);
+    }
+    if (sum <= kMostParts * members.size()) parts.resize(size_t(side * side));
+    for (size_t i = 0; !parts.empty() && i < members.size(); i++) {
+      for (int32_t row = taken[i].ymin; row <= taken[i].ymax; row++) {
+        for (int32_t column = taken[i].xmin; column <= taken[i].xmax; column++)
+          parts[size_t(row * side + column)].push_back(members[i]);
       }
     }
   }
+  if (parts.empty()) return members;
   return parts[size_t(part_at(place.y, y) * side + part_at(place.x, x))];
 }
 
@@ -202,13 +208,14 @@ const VeArea& VePageGrid::area_of(VePrim& prim) {
   return area;
 }
 
-Vec<VePrim*> VePageGrid::in(const GPS_shape& cells, const GPS_box& box) {
+Vec<VePrim*> VePageGrid::in(const GPS_shape& cells, const GPS_box& box,
+                            const Vec<Vec<uint32_t>>& sorted) {
   searches_++;
   Vec<uint32_t> found;
   for (const GPS_span& span : cells.spans) {
     poll_host();
     for (int32_t x = span.first; x <= span.last; x++) {
-      for (const uint32_t number : cell(x, span.y)) {
+      for (const uint32_t number : sorted[index_of(x, span.y)]) {
         if (std::exchange(found_in_[number], searches_) == searches_) continue;
         if (veClipCPrim(*prims_[number]).grown(2 * rip_pixel()).meets(box)) found.push_back(number);
       }

@@ -18,8 +18,8 @@ class VePageGrid {
   // The same for what lies within `reach` of the lines of a path.
   Vec<VePrim*> near(const PathRef& path, double reach);
 
-  // Whether an image or gradient shares a cell with the primitive.
-  bool is_near_image(VePrim& prim);
+  // The images and gradients among those that share a cell with the primitive and whose boxes meet.
+  Vec<VePrim*> images_near(VePrim& prim);
 
   // The least of an ink that anything overprints with, if anything does.
   std::optional<float> least_overprinted(int32_t separation) const {
@@ -55,9 +55,10 @@ class VePageGrid {
   VePrim* top_of(std::span<const uint32_t> members, GPS_point p, Accepts accepts);
   // The members of its cell, but for most of those whose boxes don't reach it.
   const Vec<uint32_t>& members_at(GPS_point p);
-  Vec<VePrim*> in(const GPS_shape& cells, const GPS_box& box);
-  Vec<uint32_t>& cell(int32_t x, int32_t y) {
-    return cells_[size_t(y) * size_t(bounds_.xmax + 1) + size_t(x)];
+  Vec<VePrim*> in(const GPS_shape& cells, const GPS_box& box, const Vec<Vec<uint32_t>>& sorted);
+  Vec<uint32_t>& cell(int32_t x, int32_t y) { return cells_[index_of(x, y)]; }
+  size_t index_of(int32_t x, int32_t y) const {
+    return size_t(y) * size_t(bounds_.xmax + 1) + size_t(x);
   }
 
   const std::span<VePrim* const> prims_;
@@ -66,7 +67,7 @@ class VePageGrid {
   GPS_matrix to_cells_;
   GPS_bounds bounds_;                           // of the cells
   Vec<Vec<uint32_t>> cells_;                    // by their stacking order, the primitives in each
-  Vec<uint8_t> has_image_;                      // of the same cells
+  Vec<Vec<uint32_t>> images_;                   // of the same cells
   Map<const void*, Vec<Vec<uint32_t>>> parts_;  // of crowded cells, row by row
   bool is_crowded_ = false;
   Vec<std::optional<float>> least_overprinted_;  // of each separation

@@ -50,6 +50,7 @@ struct VePrim {
   bool trapping_candidate = false;
   bool auto_choke = false;
   std::optional<bool> real_choked;
+  Vec<const VePrim*> images_beside;  // some that are known not to spread into it
   std::optional<VeTopTwin> top_twin;
   std::optional<float> density_below;  // of the images that it lies on, or its own if it is one
   std::optional<double> thickness;     // of an image, in pixels

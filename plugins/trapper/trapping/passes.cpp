@@ -68,9 +68,9 @@ bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewpo
 Map<double, PathRef> divide_by_holes(const VeSpreadInfo& info, const PathRef& edge,
                                      double line_width) {
   constexpr size_t kMany = 16, kMostly = 4;
-  constexpr double kSeen = .02;  // of the area
+  constexpr double kSeen = .05;  // of the area
   constexpr int kWidths = 8;
-  if (edge->segments().size() < 3 * kMany) return {{line_width, edge}};
+  if (info.spreader_is_above || edge->segments().size() < 3 * kMany) return {{line_width, edge}};
   const double share = 2 * ve().params.trap_width_ratio_limit;  // on both sides
   Map<double, PathRef> parts;
   size_t holes = 0, others = 0;
@@ -78,9 +78,8 @@ Map<double, PathRef> divide_by_holes(const VeSpreadInfo& info, const PathRef& ed
   veForEachChain(edge, [&](const PathRef& chain) {
     const std::span segments = chain->segments();
     const GPS_box box = chain->box();
-    // The upper one of the pair lies on the left.
-    const bool is_hole = segments.front().at == segments.back().at &&
-                         (veSignedArea(chain) > 0) == info.spreader_is_above;
+    // The shape lies on the left.
+    const bool is_hole = segments.front().at == segments.back().at && veSignedArea(chain) < 0;
     double width = line_width;
     if (is_hole) {
       const double own = share * std::max(box.width(), box.height()) / line_width;
@@ -279,10 +278,7 @@ void render_border(const VeBorder& border, const VeView& view) {
 // be painted again, so all images nearby are asked, and not only those that border on the
 // primitive.
 void render_spreads_of_images(VePrim& prim, const VeView& view) {
-  if (!veGrid(view.viewport).is_near_image(prim)) return;
-  for (RipObjectsNear near(veClipCPrim(prim).grown(2 * rip_pixel()));
-       VePrim* image = near.next();) {
-    if (!vePrimIsIndeterminate(*image)) continue;
+  for (VePrim* image : veGrid(view.viewport).images_near(prim)) {
     const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*image, prim, view.viewport);
     if (info.from_image_side) veDoFullSimulSpread(info, view);
   }

@@ -30,16 +30,26 @@ bool is_crossed_by(VePrim& prim, VePrim& later) {
   return is_fine(prim) && is_fine(later) && veClipCPrim(prim) != veClipCPrim(later);
 }
 
+// Shapes that lie close together, such as the dots of a chart, ask it of each other all the time.
+VeSpreadInfo spread_into(VePrim& image, VePrim& later, VeVp& viewport) {
+  constexpr size_t kFew = 16;
+  Vec<const VePrim*>& known = later.images_beside;
+  if (std::ranges::count(known, &image) > 0) return {image, later};
+  const VeSpreadInfo info = VePrimsShouldSpreadAgainst(image, later, viewport);
+  if (!info.from_image_side && known.size() < kFew) known.push_back(&image);
+  return info;
+}
+
 // Calls `each(info)` for the spreads of images and gradients below the primitive: those into
 // itself, and those into later objects. Where they give way the image must show, not this
 // primitive.
 template <typename Each>
 void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
   std::optional<Vec<VePrim*>> above;
-  for (RipObjectsNear near(veClipCPrim(prim)); VePrim* image = near.next();) {
+  for (VePrim* image : veGrid(viewport).images_near(prim)) {
     if (!PrimCouldCauseRealChoke(*image) || VeGetPrimZorder(*image, viewport) < 0) continue;
     if (!veIsAbove(prim, *image, viewport)) continue;
-    const VeSpreadInfo own = VePrimsShouldSpreadAgainst(*image, prim, viewport);
+    const VeSpreadInfo own = spread_into(*image, prim, viewport);
     if (own.from_image_side) each(own);
     if (!above) {
       above = veGrid(viewport).near(prim);
@@ -51,7 +61,7 @@ void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
     const GPS_box reached = veReachOfImage(*image);
     for (VePrim* later : *above) {
       if (!veClipCPrim(*later).meets(reached)) continue;
-      const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*image, *later, viewport);
+      const VeSpreadInfo info = spread_into(*image, *later, viewport);
       if (!info.from_image_side) continue;
       // Lines that cross would each be compared with all others.
       if (!own.from_image_side || !veHasChokeEdgeOf(own, info, viewport)) each(info);
@@ -191,7 +201,7 @@ bool vePrimIsRealChoked(VePrim& prim, VeVp& viewport) {
     const auto look_at = [&](const VeSpreadInfo& info) {
       choked = choked || VePrimsZoneIntersect(info.spreader, prim);
     };
-    if (veGrid(viewport).is_near_image(prim)) for_each_choking_spread(prim, viewport, look_at);
+    for_each_choking_spread(prim, viewport, look_at);
     prim.real_choked = choked;
   }
   return *prim.real_choked;
