@@ -162,6 +162,21 @@ TEST_F(Graph, IntersectsManyAndUserPaths) {
   EXPECT_EQ(GPS_upath_to_ctm(*GPS_pathcomp_result_upath(both))->box(), (GPS_box{10, 0, 16, 6}));
 }
 
+TEST_F(Graph, AnEmptyPathCoversNothing) {
+  const PathRef square = rectangle(0, 0, 4, 4).path(), none = GPS_new_path();
+  const auto area_with = [&](GraphMode mode) {
+    GPS_PathComp graph(0, mode);
+    EXPECT_EQ(GPS_PathCompAddPath(graph, 1, *square, FillRule::nonzero), 0);
+    EXPECT_EQ(
+        GPS_PathCompAddPath(graph, mode == GraphMode::subtract ? 2 : 1, *none, FillRule::nonzero),
+        0);
+    return GPS_pathcomp_result_path(graph);
+  };
+  EXPECT_EQ(area_with(GraphMode::subtract)->box(), square->box());
+  EXPECT_EQ(area_with(GraphMode::unite)->box(), square->box());
+  EXPECT_TRUE(area_with(GraphMode::intersect)->empty());
+}
+
 TEST_F(Graph, AFailureIsNeverAnEmptyResult) {
   const PathRef square = rectangle(0, 0, 1, 1).path();
   for (const double bad : {double(NAN), double(INFINITY), 1e30}) {

@@ -85,8 +85,7 @@ void make_room(Vec<T>& list, size_t more) {
 int GPS_PathCompAddPath(GPS_PathComp& graph, uint32_t id, const GPS_path& path, FillRule rule,
                         Subpaths subpaths) {
   const auto fits = [&](const GPS_segment& segment) { return graph.vertices.can_hold(segment.at); };
-  if (graph.error || path.empty() || !std::ranges::all_of(path.segments(), fits))
-    return fail(graph);
+  if (graph.error || !std::ranges::all_of(path.segments(), fits)) return fail(graph);
   const std::optional<uint32_t> own_id = take_id(graph, id);
   if (!own_id) return fail(graph);
   graph.resolved = false;
@@ -96,6 +95,7 @@ int GPS_PathCompAddPath(GPS_PathComp& graph, uint32_t id, const GPS_path& path, 
 
   RingBuilder ring(graph);
   bool first = true;
+  if (path.empty()) graph.layers.push_back({rule, *own_id});  // it covers nothing
   for (GPS_path_walk walk(path); const GPS_pathelement* element = walk.next(); first = false) {
     if (graph.sources.size() > kMostEdges) return fail(graph);
     if (element->kind == SegmentKind::moveto) {
