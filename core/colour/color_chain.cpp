@@ -384,7 +384,7 @@ void note_for_detection(const color_chain& chain, const ColorInTransit& color) {
   if (end.colorants().empty() || end.colorants()[0] == kColorantNone) return;
   const bool many = chain.key.use != ColorUse::paint;
   if (!many && end.colorants()[0] == kColorantAll && sepdetect_screen_tells_plate()) {
-    return sepdetect_note_paint(false);  // marks of registration lie on the plate of any ink
+    return sepdetect_note_registration();
   }
   if (color.colored || !is_neutral(end.kind(), color.values, color.trace) ||
       (many && !has_only_grays(chain))) {

@@ -25,7 +25,7 @@ namespace rip {
 namespace {
 
 struct Marks {
-  enum { none, solids, tints } gray = none;
+  enum { none, registration, solids, tints } gray = none;
   bool colored = false;
   std::string_view screen_ink;  // what the screen that counts stands for
   std::string mistaken_for;     // the ink that gray was screened as until colour came
@@ -162,6 +162,13 @@ void sepdetect_note_setcolor() {
   if (!sepdetect_watch || !sepdetect_named_plate(page_colorants(*current_gstate)).empty()) return;
   if (marks.gray == Marks::tints) marks.mistaken_for = gray_ink;
   marks.colored = true;
+  follow();
+}
+
+void sepdetect_note_registration() {
+  if (!sepdetect_watch || marks.gray != Marks::none) return;
+  marks.gray = Marks::registration;
+  marks.screen_ink = sepdetect_ink_of_screen();
   follow();
 }
 

@@ -31,6 +31,8 @@ void sepdetect_note_separation_name(std::string_view name);
 void sepdetect_take_separation_name(std::string_view name);
 // A colour that is not neutral.
 void sepdetect_note_setcolor();
+// What is in all inks, until gray comes: marks of registration lie on the plate of any ink.
+void sepdetect_note_registration();
 // Gray, under the current screen.
 void sepdetect_note_paint(bool tint);
 

@@ -162,7 +162,7 @@ bool is_command(std::string_view text) {
   if (text.size() < 3 || text[0] != kEscape || kGroups.find(text[1]) == kGroups.npos) return false;
   const auto is_lower = [](char c) { return c >= 'a' && c <= 'z'; };
   const size_t value = is_lower(text[2]) ? 3 : 2,
-               end = text.find_first_not_of("+-.0123456789", value);
+               end = text.find_first_not_of(" +-.0123456789", value);
   const bool has_value = end > value || value == 3;
   return has_value && end < text.size() &&
          (is_lower(text[end]) || (text[end] >= '@' && text[end] <= 'Z'));
@@ -238,6 +238,9 @@ bool fills_up(int byte) {
 
 enum class Passed { text, data, packed_data };
 
+// The document is none for a printer, such as a TIFF file.
+bool in_other_kind = false;
+
 // Tells them by the latest bytes. Texts in any language have hardly a control character, packed
 // data one in ten bytes.
 class PassedBytes {
@@ -247,6 +250,8 @@ class PassedBytes {
       padding_ = std::min(padding_ + 1, kPacked);
       return;
     }
+    this_line_ = std::min(this_line_ + 1, INT16_MAX);
+    if (has_class(c, kLineEnd)) last_line_ = std::exchange(this_line_, 0);
     const bool is_control = uint8_t(c) < ' ' && c != '\f' && !is_text(c);
     is_ascii_ = is_ascii_ && padding_ == 0 && is_text(c);
     text_ = !is_text(c) ? 0 : padding_ == 0 ? std::min(text_ + 1, kTrailer) : 1;
@@ -255,10 +260,12 @@ class PassedBytes {
     if (text_ >= kTrailer) strange_ = std::min(strange_, kPacked - 1);
   }
   Passed before(std::string_view next) const {
-    const bool may_be_text = strange_ < kControl && begins_in_text(next);
+    constexpr int32_t kTwoLines = 1000;
+    const bool has_lines = !in_other_kind && this_line_ + last_line_ < kTwoLines;
     if ((is_ascii_ && padding_ == 0) ||
-        (may_be_text && (leads_to_plain_job(next) || begins_surely(next))))
+        (strange_ < kControl && begins_in_text(next) && (has_lines || begins_surely(next)))) {
       return Passed::text;
+    }
     return are_packed() ? Passed::packed_data : Passed::data;
   }
   bool are_packed() const { return strange_ >= kPacked; }
@@ -269,14 +276,19 @@ class PassedBytes {
   // The rest of a job may have more bytes than can be counted, so nothing counts on for good.
   bool is_ascii_ = true;
   int32_t strange_ = 0;
-  int32_t text_ = 0;     // how many bytes of it came last
-  int32_t padding_ = 0;  // behind those, which counts once something else follows
+  int32_t this_line_ = 0, last_line_ = 0;  // bytes; photographs have none
+  int32_t text_ = 0;                       // how many bytes of it came last
+  int32_t padding_ = 0;                    // behind those, which counts once something else follows
 };
 
 // The rest of a program may be its data, though text is none.
 bool ends_rest(std::string_view next, Rest rest, bool starts_line, Passed passed) {
   const bool in_text = passed == Passed::text;
-  if (next[0] == '%') return rest == Rest::broken_off && begins_program(next);
+  if (next[0] == '%') {
+    return rest == Rest::broken_off && begins_program(next) &&
+           (in_text || next.starts_with("%!PS"));
+  }
+  if (!in_text && (in_other_kind || !starts_line) && !begins_surely(next)) return false;
   if (passed == Passed::packed_data && is_chance(next)) return false;
   if (next[0] == kEscape) return (starts_line || in_text) && leads_to_job(next, false);
   return leads_to_job(next, in_text) ||
@@ -302,19 +314,25 @@ bool cuts_figure(file_record* file, std::string_view next) {
   return open_documents(file) > 0 && !begins_figure(file) && leads_to_letter(next);
 }
 
-// Of what stands open, a string or data. Dark photographs have the few bytes that begin a plain job
-// and may go on like text.
-bool has_lost_end(file_record* file, std::string_view next, bool in_data) {
+// Of what stands open, a string or data. Dark photographs have the few bytes that begin a plain
+// job, and may go on like text: in data it takes the end of a line before it.
+bool has_lost_end(file_record* file, std::string_view next, bool may_be_plain) {
   return leaves_for_job(next) || leads_to_letter(next) ||
-         ((leads_to_program(next) || (!in_data && leads_to_plain_job(next))) &&
+         ((leads_to_program(next) || (may_be_plain && leads_to_plain_job(next))) &&
           open_documents(file) == 0 && !is_placed(next));
+}
+
+bool is_behind_line(const file_record* file) {
+  if (file->pointer == file->buffer) return true;  // nobody knows
+  const uint8_t last = file->pointer[-1];
+  return last == '\f' || has_class(last, kLineEnd);
 }
 
 // Where that is to be asked of data: any byte may stand in a picture, but hardly all of these. At
 // the end of what is known they may be cut.
 bool may_begin_job(std::string_view next) {
   return std::ranges::any_of(
-      std::initializer_list<std::string_view>{"\4%!", "\4\033E\033", kLeaveLanguage},
+      std::initializer_list<std::string_view>{"\4%!", "\4\033E\033", "\4\033@", kLeaveLanguage},
       [next](std::string_view mark) { return next.starts_with(mark.substr(0, next.size())); });
 }
 
@@ -402,7 +420,7 @@ void end_job(file_record* file) {
 bool job_breaks_off(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);
-  if (has_lost_end(file, ahead_of_job(file), false)) {
+  if (has_lost_end(file, ahead_of_job(file), true)) {
     file->flags |= kFileEof;
     return true;
   }
@@ -419,7 +437,7 @@ bool show_job(file_record* file) {
   size_t shown = next.size();
   if (file->flags & kFileOfJobs) {
     const bool ends = (file->flags & kFileGivesData) && may_begin_job(next) &&
-                      has_lost_end(file, next.substr(0, kAhead), true);
+                      has_lost_end(file, next.substr(0, kAhead), is_behind_line(file));
     shown = ends ? 0 : 1;
     while (!ends && shown < next.size() &&
            !(may_end_job(next[shown]) && may_begin_job(next.substr(shown)))) {
@@ -464,6 +482,7 @@ std::string enter_document(file_record* file) {
   DocumentStart start = find_document(held(file));
   skip(file, start.place);
   if (!passed_language.empty()) start.language = std::exchange(passed_language, {});
+  in_other_kind = start.language == language::kNone;
   const bool is_printers =
       start.language != language::kPostScript && start.language != language::kNone;
   // By its first bytes a program is known to be in tagged binary form.
