@@ -245,9 +245,16 @@ TEST(Streams, PicturesHoldNoOtherJob) {
     picture.replace(2000, data.size(), data);
     server.drop("picture " + std::to_string(data.size()), head + picture + end);
   }
+  // A dark one, in files that can't be printed.
+  std::string dark;
+  for (int i = 0; i < 999; ++i) dark += char(5 + i * i % 60);
+  const std::string marks = dark + "\n\33@\33;1+(5 " + dark + "\4%!\r1 1 moveto showpage ";
+  server.drop("failed", "%!PS\nnonsense " + marks);
+  server.drop("tiff", "II*" + std::string(1, '\0') + marks);
   const std::string said = server.run();
   for (const char* name : {"picture 99", "picture 11", "picture 9"})
     EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
+  for (const char* name : {"failed", "tiff"}) EXPECT_TRUE(pages(server, name).empty()) << said;
 }
 
 TEST(Streams, WhatAProgramLeavesUnreadIsNoOther) {

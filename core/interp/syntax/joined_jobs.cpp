@@ -226,7 +226,7 @@ bool begins_in_text(std::string_view next) {
                              [](char c) { return is_text(c) || c == kEscape; });
 }
 
-// Photographs may pass for text where they are bright.
+// With more than the few bytes that stand in any photograph.
 bool begins_surely(std::string_view next) {
   return leaves_for_job(next) || leads_to_letter(next) || leads_to_program(next);
 }
@@ -238,9 +238,6 @@ bool fills_up(int byte) {
 
 enum class Passed { text, data, packed_data };
 
-// The document is none for a printer, such as a TIFF file.
-bool in_other_kind = false;
-
 // Tells them by the latest bytes. Texts in any language have hardly a control character, packed
 // data one in ten bytes.
 class PassedBytes {
@@ -250,45 +247,38 @@ class PassedBytes {
       padding_ = std::min(padding_ + 1, kPacked);
       return;
     }
-    this_line_ = std::min(this_line_ + 1, INT16_MAX);
-    if (has_class(c, kLineEnd)) last_line_ = std::exchange(this_line_, 0);
     const bool is_control = uint8_t(c) < ' ' && c != '\f' && !is_text(c);
     is_ascii_ = is_ascii_ && padding_ == 0 && is_text(c);
-    text_ = !is_text(c) ? 0 : padding_ == 0 ? std::min(text_ + 1, kTrailer) : 1;
+    text_ = !is_text(c) ? 0 : padding_ == 0 ? std::min(text_ + 1, kText) : 1;
+    controls_ = text_ == kText ? 0 : std::min(controls_ + is_control, kPicture);
     strange_ += kControl * std::exchange(padding_, 0);
     strange_ = std::clamp(strange_ + (is_control ? kControl : -1), 0, 2 * kPacked);
     if (text_ >= kTrailer) strange_ = std::min(strange_, kPacked - 1);
   }
   Passed before(std::string_view next) const {
-    constexpr int32_t kTwoLines = 1000;
-    const bool has_lines = !in_other_kind && this_line_ + last_line_ < kTwoLines;
-    if ((is_ascii_ && padding_ == 0) ||
-        (strange_ < kControl && begins_in_text(next) && (has_lines || begins_surely(next)))) {
+    if ((is_ascii_ && padding_ == 0) || (strange_ < kControl && begins_in_text(next)))
       return Passed::text;
-    }
     return are_packed() ? Passed::packed_data : Passed::data;
   }
   bool are_packed() const { return strange_ >= kPacked; }
+  // Where it is bright it looks like text, and where it is dark it has whatever begins a job.
+  bool may_be_photograph() const { return controls_ == kPicture; }
 
  private:
-  static constexpr int32_t kControl = 16, kPacked = 256, kTrailer = 8;
+  static constexpr int32_t kControl = 16, kPacked = 256, kTrailer = 8, kPicture = 16, kText = 128;
 
   // The rest of a job may have more bytes than can be counted, so nothing counts on for good.
   bool is_ascii_ = true;
   int32_t strange_ = 0;
-  int32_t this_line_ = 0, last_line_ = 0;  // bytes; photographs have none
-  int32_t text_ = 0;                       // how many bytes of it came last
-  int32_t padding_ = 0;                    // behind those, which counts once something else follows
+  int32_t controls_ = 0;  // since the last long text
+  int32_t text_ = 0;      // how many bytes of it came last
+  int32_t padding_ = 0;   // behind those, which counts once something else follows
 };
 
 // The rest of a program may be its data, though text is none.
 bool ends_rest(std::string_view next, Rest rest, bool starts_line, Passed passed) {
   const bool in_text = passed == Passed::text;
-  if (next[0] == '%') {
-    return rest == Rest::broken_off && begins_program(next) &&
-           (in_text || next.starts_with("%!PS"));
-  }
-  if (!in_text && (in_other_kind || !starts_line) && !begins_surely(next)) return false;
+  if (next[0] == '%') return rest == Rest::broken_off && begins_program(next);
   if (passed == Passed::packed_data && is_chance(next)) return false;
   if (next[0] == kEscape) return (starts_line || in_text) && leads_to_job(next, false);
   return leads_to_job(next, in_text) ||
@@ -352,6 +342,9 @@ bool skip_blanks(file_record* file) {
     if (blanks < next.size() || next.empty()) return !next.empty();
   }
 }
+
+// The document that is running is none for a printer, such as a TIFF file.
+bool in_other_kind = false;
 
 // What job control says of the next document, where that has been passed.
 std::string passed_language;
@@ -523,7 +516,9 @@ void skip_to_job_end(file_record* file, Rest rest) {
     file_ungetc(file);
     const std::string_view next = ahead_of_job(file);
     if (leaves_for_job(next) || (byte == kEndsJob && cuts_figure(file, next)) ||
-        (open_documents(file) == 0 && ends_rest(next, rest, starts_line, passed.before(next)))) {
+        (open_documents(file) == 0 &&
+         ((!in_other_kind && !passed.may_be_photograph()) || begins_surely(next)) &&
+         ends_rest(next, rest, starts_line, passed.before(next)))) {
       file->flags |= kFileEof;
       return;
     }
