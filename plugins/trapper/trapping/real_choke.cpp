@@ -128,6 +128,15 @@ VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewp
   return veSubtractOutline(stroke, veSubtractOutlines(stroke, images));
 }
 
+// Mostly a point of its outline tells, as of the leaves of a wreath.
+bool lies_on(VePrim& upper, VePrim& lower, VeVp& viewport) {
+  const VeArea& area = veGrid(viewport).area_of(lower);
+  const auto is_in_area = [&](const VeLine& line) { return area.contains(line.from); };
+  return (!vePrimText(upper) && !vePrimText(lower) &&
+          std::ranges::any_of(veGrid(viewport).area_of(upper).outline().lines, is_in_area)) ||
+         VePrimsZoneIntersect(lower, upper);
+}
+
 // Of a cut along a line that crosses hundreds of others, only little concerns each.
 PathRef rings_near(const PathRef& cut, VePrim& prim, VeVp& viewport) {
   const GPS_box box = veClipCPrim(prim).grown(1);
@@ -151,7 +160,7 @@ PathRef rings_near(const PathRef& cut, VePrim& prim, VeVp& viewport) {
 VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewport) {
   const bool is_own = &info.receiver == &prim;
   if (!is_own && RipColour::of(prim).overprints()) return {GPS_new_path()};
-  if (!is_own && !VePrimsZoneIntersect(prim, info.receiver)) {
+  if (!is_own && !lies_on(info.receiver, prim, viewport)) {
     return {GPS_new_path()};
   }
   const VePathKey key = {.kind = CachedPathKind::real_choke, .other = &info.spreader};
