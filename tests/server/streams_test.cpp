@@ -230,7 +230,7 @@ TEST(Streams, ALetterWhosePictureEndsInWhiteIsWhole) {
   }
 }
 
-TEST(Streams, PicturesHoldNoOtherJob) {
+TEST(Streams, PicturesHoldNoOtherJobUnlessTheyAreCut) {
   const std::string head =
                         "%!PS\n/DeviceGray setcolorspace 64 64 scale << /ImageType 1 /Width 64 "
                         "/Height 64 /BitsPerComponent 8 /ImageMatrix [ 64 0 0 64 0 0 ] "
@@ -245,6 +245,11 @@ TEST(Streams, PicturesHoldNoOtherJob) {
     picture.replace(2000, data.size(), data);
     server.drop("picture " + std::to_string(data.size()), head + picture + end);
   }
+  // One that was cancelled, and what a spooler has put behind it.
+  const std::string next = "%!PS-Adobe-3.0\n5 5 20 20 rectfill showpage\n", block(512, '\0');
+  server.drop("cut", head + smooth + "\4\r\n" + next + "\4" + block + next);
+  const std::string row = "\33E\33*r1A\33*b100W" + smooth.substr(1, 40);
+  server.drop("cut row", row + "\4" + block + next + "\4" + next);
   // A dark one, in files that can't be printed.
   std::string dark;
   for (int i = 0; i < 999; ++i) dark += char(5 + i * i % 60);
@@ -252,7 +257,7 @@ TEST(Streams, PicturesHoldNoOtherJob) {
   server.drop("failed", "%!PS\nnonsense " + marks);
   server.drop("tiff", "II*" + std::string(1, '\0') + marks);
   const std::string said = server.run();
-  for (const char* name : {"picture 99", "picture 11", "picture 9"})
+  for (const char* name : {"picture 99", "picture 11", "picture 9", "cut", "cut row"})
     EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
   for (const char* name : {"failed", "tiff"}) EXPECT_TRUE(pages(server, name).empty()) << said;
 }

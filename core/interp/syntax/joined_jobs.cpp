@@ -143,12 +143,12 @@ bool goes_on_with_data(std::string_view command) {
          (group == 'r' && (terminator == 'B' || terminator == 'C'));
 }
 
-// A bare "%!", or the reset of a list. Both are short, so it takes the byte before them and text
-// behind them, which does not begin with the end of something.
+// A bare "%!", or the reset of a list. Both are short, so it takes text behind them, which does not
+// begin with the end of something.
 bool leads_to_plain_job(std::string_view next) {
   const std::string_view job = behind_blanks(next);
   const bool begins = (job.starts_with("%!") && is_line_end(job, 2)) || job.starts_with("\033@");
-  if (next[0] != kEndsJob || !begins || job.size() < 2 + kShortestText) return false;
+  if (!begins || job.size() < 2 + kShortestText) return false;
   const std::string_view text = behind_blanks(job.substr(2));
   return (text.empty() || std::string_view(")>}]").find(text[0]) == text.npos) &&
          std::ranges::all_of(job.substr(2, kShortestText),
@@ -304,26 +304,43 @@ bool cuts_figure(file_record* file, std::string_view next) {
   return open_documents(file) > 0 && !begins_figure(file) && leads_to_letter(next);
 }
 
-// Of what stands open, a string or data. Dark photographs have the few bytes that begin a plain
-// job, and may go on like text: in data it takes the end of a line before it.
+// Of what stands open, a string or data.
 bool has_lost_end(file_record* file, std::string_view next, bool may_be_plain) {
   return leaves_for_job(next) || leads_to_letter(next) ||
          ((leads_to_program(next) || (may_be_plain && leads_to_plain_job(next))) &&
           open_documents(file) == 0 && !is_placed(next));
 }
 
-bool is_behind_line(const file_record* file) {
-  if (file->pointer == file->buffer) return true;  // nobody knows
-  const uint8_t last = file->pointer[-1];
-  return last == '\f' || has_class(last, kLineEnd);
+// What stands before a place in data, with nothing but padding between.
+struct Before {
+  bool ends_job = false, ends_line = false;
+} before_buffer, before_next;  // of the job's file, and before what it shows next
+
+Before look_before(const file_record* file, const char* place) {
+  Before before;
+  for (const char* first = reinterpret_cast<const char*>(file->buffer); place > first;) {
+    const char last = *--place;
+    if (!behind_blanks({&last, 1}).empty()) return before;
+    before.ends_job |= last == kEndsJob;
+    before.ends_line |= last == '\f' || has_class(last, kLineEnd);
+  }
+  return {before.ends_job || before_buffer.ends_job, before.ends_line || before_buffer.ends_line};
 }
 
 // Where that is to be asked of data: any byte may stand in a picture, but hardly all of these. At
 // the end of what is known they may be cut.
-bool may_begin_job(std::string_view next) {
-  return std::ranges::any_of(
-      std::initializer_list<std::string_view>{"\4%!", "\4\033E\033", "\4\033@", kLeaveLanguage},
-      [next](std::string_view mark) { return next.starts_with(mark.substr(0, next.size())); });
+bool may_begin_job(const file_record* file, std::string_view next) {
+  const auto may_be = [next](std::string_view mark) {
+    return next.starts_with(mark.substr(0, next.size()));
+  };
+  return may_be(kLeaveLanguage) || ((may_be("%!") || may_be("\033E\033") || may_be("\033@")) &&
+                                    look_before(file, next.data()).ends_job);
+}
+
+// Dark photographs have the few bytes that begin a plain job, and may go on like text.
+bool data_end(file_record* file, std::string_view next) {
+  return may_begin_job(file, next) &&
+         has_lost_end(file, next.substr(0, kAhead), look_before(file, next.data()).ends_line);
 }
 
 void skip(file_record* file, size_t count) {
@@ -384,6 +401,7 @@ void note_job_file(file_record* file) {
   if (!(file->flags & kFileReal) || !file_is_seekable(file)) return;
   file->flags |= kFileOfJobs;
   padding = {};
+  before_buffer = before_next = {};
   if (file->count > 0) static_cast<void>(show_job(file));
   open_documents(file) = 0;
   static_cast<void>(skip_blanks(file));
@@ -413,7 +431,8 @@ void end_job(file_record* file) {
 bool job_breaks_off(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);
-  if (has_lost_end(file, ahead_of_job(file), true)) {
+  const std::string_view next = ahead_of_job(file);
+  if (has_lost_end(file, next, next.starts_with(char{kEndsJob}))) {
     file->flags |= kFileEof;
     return true;
   }
@@ -429,14 +448,12 @@ bool show_job(file_record* file) {
   const std::string_view next = held(file);
   size_t shown = next.size();
   if (file->flags & kFileOfJobs) {
-    const bool ends = (file->flags & kFileGivesData) && may_begin_job(next) &&
-                      has_lost_end(file, next.substr(0, kAhead), is_behind_line(file));
+    if (file->pointer == file->buffer) before_buffer = before_next;
+    const bool ends = (file->flags & kFileGivesData) && data_end(file, next);
     shown = ends ? 0 : 1;
-    while (!ends && shown < next.size() &&
-           !(may_end_job(next[shown]) && may_begin_job(next.substr(shown)))) {
-      ++shown;
-    }
+    while (!ends && shown < next.size() && !may_begin_job(file, next.substr(shown))) ++shown;
     if (ends) file->flags |= kFileEof;
+    before_next = look_before(file, next.data() + shown);
   }
   file->count = int32_t(shown);
   file->further = int32_t(next.size() - shown);
@@ -445,7 +462,7 @@ bool show_job(file_record* file) {
 }
 
 void TakingData::hide() {
-  if (!may_begin_job(held(file_))) return;
+  if (!may_begin_job(file_, held(file_))) return;
   file_->last_fill -= file_->count;
   file_->further += std::exchange(file_->count, 0);
 }
@@ -462,9 +479,16 @@ bool ends_before_job(file_record* file, std::string_view goes_on_in, uint32_t le
   const bool leaves = ahead(file).starts_with(kLeaveLanguage);
   const std::string_view next = ahead_of_job(file, leaves ? kLongestControl : kAhead);
   const int64_t before = bytes_to_job(file, next);
+  // A row of a picture may end in what looks like padding. Then the byte that ends the job comes
+  // behind the row.
+  const std::string_view passed = held(file).substr(0, size_t(before));
+  const bool is_cut =
+      before < left || (int64_t(passed.size()) == before && passed.rfind(char{kEndsJob}) < left);
+  const bool ends_data = leaves || (is_cut && behind_blanks(next).starts_with("%!PS")) ||
+                         (before < left && leads_to_letter(next));
   // Many blank lines would be pages to who goes on.
-  const bool ends = left == 0 ? leads_to_other(next, before < kTellsJob ? goes_on_in : "")
-                              : leaves || (before < left && leads_to_letter(next));
+  const bool ends =
+      left == 0 ? leads_to_other(next, before < kTellsJob ? goes_on_in : "") : ends_data;
   if (ends) file->flags |= kFileEof;
   return ends;
 }

@@ -41,7 +41,7 @@ class TakingData {
       : file_((file->flags & (kFileOfJobs | kFileGivesData)) == kFileOfJobs ? file : nullptr) {
     if (!file_) return;
     file->flags |= kFileGivesData;
-    if (file->count > 0 && may_end_job(*file->pointer)) hide();
+    if (file->count > 0) hide();
   }
   ~TakingData() {
     if (file_) file_->flags &= ~kFileGivesData;

@@ -19,7 +19,8 @@ struct FirstBytes {
 
 // Not every program resets the printer first. Letters choose their paper before they draw, so who
 // begins with HP-GL has a plot. No PostScript begins with these words of it. Where PCL has a digit
-// or small letter, ESC/P has control codes and other letters.
+// or small letter, ESC/P has control codes and other letters. Its lists may begin with the width of
+// their type.
 constexpr FirstBytes kFirstBytes[] = {
     {"%!", "", language::kPostScript},
     {"\1M", "", language::kPostScript},  // in tagged binary form
@@ -50,6 +51,10 @@ constexpr FirstBytes kFirstBytes[] = {
     {"\033&", "adfklpsu", language::kPcl},
     {"\033*", "bcoprtv", language::kPcl},
     {"\033", "", language::kEscp},
+    {"\017\033", "", language::kEscp},
+    {"\022\033", "", language::kEscp},
+    {"\021\033", "", language::kEscp},
+    {"\030\033", "", language::kEscp},
     {") HP-PCL XL", "", language::kNone},
     {"%PDF-", "", language::kNone},
     {"\xFF\xD8\xFF", "", language::kNone},
@@ -114,6 +119,11 @@ DocumentStart find_document(std::string_view bytes, bool in_control) {
                kControl.starts_with(rest.substr(0, kControl.size()))) {  // `bytes` may break off
       const std::string_view line = rest.substr(0, rest.find('\n'));
       start = {std::min(at + line.size() + 1, bytes.size()), entered_language(line)};
+      // For plots drivers name the language that these are embedded in.
+      if (start.language == language::kPcl &&
+          language_of(bytes.substr(start.place)) == language::kHpgl) {
+        start.language = language::kHpgl;
+      }
       // Its text may begin with blank lines.
       if (!start.language.empty() && start.language != language::kPostScript) return start;
     } else if (rest.starts_with(kPortControl) ||
