@@ -537,6 +537,8 @@ bool font_cache_purge(int percent_kept) {
   while (usage.bytes > target || usage.glyphs > glyphs) {
     uint32_t page = percent_kept > 0 ? oldest_use() : dl_page.generation - 1;
     if (page == dl_page.generation) break;
+    // Each look goes over all of them, and thousands of pages may have fonts of their own.
+    page += (dl_page.generation - page) / 8;
     bool freed = sweep(cached.lists, [page](const cache_glyph_entry& glyph) {
       return glyph.last_use <= page && !on_current_page(glyph);
     });
