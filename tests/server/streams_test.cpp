@@ -241,7 +241,7 @@ TEST(Streams, PicturesHoldNoOtherJobUnlessTheyAreCut) {
   Server server;
   for (const std::string& data :
        {smooth, std::string("\4\33@Wf#+x1!k"), std::string("\4\33E\33&l1\xf0\7")}) {
-    std::string picture(64 * 64, '\x9c');
+    std::string picture(64 * 64, '\x1c');
     picture.replace(2000, data.size(), data);
     server.drop("picture " + std::to_string(data.size()), head + picture + end);
   }

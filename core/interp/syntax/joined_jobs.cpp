@@ -313,14 +313,25 @@ bool has_lost_end(file_record* file, std::string_view next, bool may_be_plain) {
 
 // What stands before a place in data, with nothing but padding between.
 struct Before {
-  bool ends_job = false, ends_line = false;
-} before_buffer, before_next;  // of the job's file, and before what it shows next
+  bool ends_job = false, ends_line = false;  // or data that are light throughout
+} before_buffer, before_next;                // of the job's file, and before what it shows next
+
+// Of a picture's data, if enough of them are known.
+bool is_light(std::string_view data) {
+  constexpr size_t kEnough = 64, kMost = 512;
+  data.remove_prefix(data.size() - std::min(data.size(), kMost));
+  return data.size() >= kEnough &&
+         std::ranges::none_of(data, [](char c) { return uint8_t(c) < ' ' && !is_text(c); });
+}
 
 Before look_before(const file_record* file, const char* place) {
   Before before;
   for (const char* first = reinterpret_cast<const char*>(file->buffer); place > first;) {
     const char last = *--place;
-    if (!behind_blanks({&last, 1}).empty()) return before;
+    if (!behind_blanks({&last, 1}).empty()) {
+      before.ends_line = before.ends_line || is_light({first, place});
+      return before;
+    }
     before.ends_job |= last == kEndsJob;
     before.ends_line |= last == '\f' || has_class(last, kLineEnd);
   }
@@ -359,9 +370,6 @@ bool skip_blanks(file_record* file) {
     if (blanks < next.size() || next.empty()) return !next.empty();
   }
 }
-
-// The document that is running is none for a printer, such as a TIFF file.
-bool in_other_kind = false;
 
 // What job control says of the next document, where that has been passed.
 std::string passed_language;
@@ -451,7 +459,11 @@ bool show_job(file_record* file) {
     if (file->pointer == file->buffer) before_buffer = before_next;
     const bool ends = (file->flags & kFileGivesData) && data_end(file, next);
     shown = ends ? 0 : 1;
-    while (!ends && shown < next.size() && !may_begin_job(file, next.substr(shown))) ++shown;
+    const auto begins_mark = [](char c) { return c == '%' || c == kEscape; };
+    while (!ends && shown < next.size() &&
+           !(begins_mark(next[shown]) && may_begin_job(file, next.substr(shown)))) {
+      ++shown;
+    }
     if (ends) file->flags |= kFileEof;
     before_next = look_before(file, next.data() + shown);
   }
@@ -499,7 +511,6 @@ std::string enter_document(file_record* file) {
   DocumentStart start = find_document(held(file));
   skip(file, start.place);
   if (!passed_language.empty()) start.language = std::exchange(passed_language, {});
-  in_other_kind = start.language == language::kNone;
   const bool is_printers =
       start.language != language::kPostScript && start.language != language::kNone;
   // By its first bytes a program is known to be in tagged binary form.
@@ -540,8 +551,7 @@ void skip_to_job_end(file_record* file, Rest rest) {
     file_ungetc(file);
     const std::string_view next = ahead_of_job(file);
     if (leaves_for_job(next) || (byte == kEndsJob && cuts_figure(file, next)) ||
-        (open_documents(file) == 0 &&
-         ((!in_other_kind && !passed.may_be_photograph()) || begins_surely(next)) &&
+        (open_documents(file) == 0 && (!passed.may_be_photograph() || begins_surely(next)) &&
          ends_rest(next, rest, starts_line, passed.before(next)))) {
       file->flags |= kFileEof;
       return;

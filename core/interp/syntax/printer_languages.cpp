@@ -51,10 +51,10 @@ constexpr FirstBytes kFirstBytes[] = {
     {"\033&", "adfklpsu", language::kPcl},
     {"\033*", "bcoprtv", language::kPcl},
     {"\033", "", language::kEscp},
-    {"\017\033", "", language::kEscp},
-    {"\022\033", "", language::kEscp},
-    {"\021\033", "", language::kEscp},
-    {"\030\033", "", language::kEscp},
+    {"\017\033", "@012345678MPx", language::kEscp},
+    {"\022\033", "@012345678MPx", language::kEscp},
+    {"\021\033", "@012345678MPx", language::kEscp},
+    {"\030\033", "@012345678MPx", language::kEscp},
     {") HP-PCL XL", "", language::kNone},
     {"%PDF-", "", language::kNone},
     {"\xFF\xD8\xFF", "", language::kNone},
@@ -119,11 +119,6 @@ DocumentStart find_document(std::string_view bytes, bool in_control) {
                kControl.starts_with(rest.substr(0, kControl.size()))) {  // `bytes` may break off
       const std::string_view line = rest.substr(0, rest.find('\n'));
       start = {std::min(at + line.size() + 1, bytes.size()), entered_language(line)};
-      // For plots drivers name the language that these are embedded in.
-      if (start.language == language::kPcl &&
-          language_of(bytes.substr(start.place)) == language::kHpgl) {
-        start.language = language::kHpgl;
-      }
       // Its text may begin with blank lines.
       if (!start.language.empty() && start.language != language::kPostScript) return start;
     } else if (rest.starts_with(kPortControl) ||

@@ -128,13 +128,16 @@ VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewp
   return veSubtractOutline(stroke, veSubtractOutlines(stroke, images));
 }
 
-// Mostly a point of its outline tells, as of the leaves of a wreath.
+// Mostly one of a few points of its outline tells, as of the leaves of a wreath.
 bool lies_on(VePrim& upper, VePrim& lower, VeVp& viewport) {
-  const VeArea& area = veGrid(viewport).area_of(lower);
-  const auto is_in_area = [&](const VeLine& line) { return area.contains(line.from); };
-  return (!vePrimText(upper) && !vePrimText(lower) &&
-          std::ranges::any_of(veGrid(viewport).area_of(upper).outline().lines, is_in_area)) ||
-         VePrimsZoneIntersect(lower, upper);
+  constexpr size_t kLooks = 64;
+  if (!vePrimText(upper) && !vePrimText(lower)) {
+    const VeArea& area = veGrid(viewport).area_of(lower);
+    const std::span lines = veGrid(viewport).area_of(upper).outline().lines;
+    for (size_t i = 0; i < lines.size(); i += lines.size() / kLooks + 1)
+      if (area.contains(lines[i].from)) return true;
+  }
+  return VePrimsZoneIntersect(lower, upper);
 }
 
 // Of a cut along a line that crosses hundreds of others, only little concerns each.
