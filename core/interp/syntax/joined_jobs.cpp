@@ -329,7 +329,7 @@ Before look_before(const file_record* file, const char* place) {
   for (const char* first = reinterpret_cast<const char*>(file->buffer); place > first;) {
     const char last = *--place;
     if (!behind_blanks({&last, 1}).empty()) {
-      before.ends_line = before.ends_line || is_light({first, place});
+      before.ends_line = before.ends_line || (before.ends_job && is_light({first, place}));
       return before;
     }
     before.ends_job |= last == kEndsJob;
