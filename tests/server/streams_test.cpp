@@ -289,6 +289,13 @@ TEST(Streams, ALetterThatIsCutWithinAFigureLeavesTheNextAlone) {
   server.drop("cut", frame + "%!PS-Adobe-3.0 EPSF-3.0\n9 9 9 9 rectfill\n\4" + letter);
   server.drop("cut in a procedure", frame + "%!PS\n/box {\n0 0\n\4" + letter);
   server.drop("cut in a driver's file", frame + "\4" + letter + "\4" + letter);
+  const std::string plain = "%!PS\n5 5 20 20 rectfill showpage\n";
+  server.drop("cut before a plain one",
+              frame + "%!PS-Adobe-3.0 EPSF-3.0\n9 9 9 9 rectfill\n\4" + plain);
+  server.drop("cut in data", frame +
+                                 "%!PS-Adobe-3.0 EPSF-3.0\n9 9 8 [9 0 0 9 0 0] "
+                                 "{ currentfile 9 string readhexstring pop } image\n0123\n\4" +
+                                 plain);
   const std::string rest = driver + "\n%%EndDocument\nrestore showpage\n\4" + letter;
   server.drop("whole", frame + rest);
   server.drop("whole behind a comment", frame + "%%+ of the firm\n% placed\n\n" + rest);
@@ -308,8 +315,9 @@ TEST(Streams, ALetterThatIsCutWithinAFigureLeavesTheNextAlone) {
   const std::string said = server.run();
   const std::vector<Bytes> alone = pages(server, "letter");
   for (const std::string name :
-       {"cut", "cut in a procedure", "cut in a driver's file", "whole", "whole behind a comment",
-        "whole in a filter", "whole, and kept", "whole, but left out"}) {
+       {"cut", "cut in a procedure", "cut in a driver's file", "cut before a plain one",
+        "cut in data", "whole", "whole behind a comment", "whole in a filter", "whole, and kept",
+        "whole, but left out"}) {
     const std::vector<Bytes> got = pages(server, name);
     ASSERT_FALSE(got.empty()) << name << said;
     EXPECT_TRUE(got.back() == alone.at(0)) << name << said;

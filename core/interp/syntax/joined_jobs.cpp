@@ -183,7 +183,7 @@ bool leads_to_letter(std::string_view next) {
   const std::string_view job = behind_blanks(next);
   if (job.starts_with("\033E\033"))
     return resets_for_commands(job) && !goes_on_with_data(behind_resets(job));
-  return job.starts_with("%!PS-Adobe-") && !leads_to_figure(next);
+  return leads_to_program(next);
 }
 
 // Nothing more, or a document that has a mark before it and is not in that language.
@@ -228,7 +228,7 @@ bool begins_in_text(std::string_view next) {
 
 // With more than the few bytes that stand in any photograph.
 bool begins_surely(std::string_view next) {
-  return leaves_for_job(next) || leads_to_letter(next) || leads_to_program(next);
+  return leaves_for_job(next) || leads_to_letter(next);
 }
 
 // Blocks are filled up with these, and programs of old systems end their texts with the second.
@@ -307,8 +307,8 @@ bool cuts_figure(file_record* file, std::string_view next) {
 // Of what stands open, a string or data.
 bool has_lost_end(file_record* file, std::string_view next, bool may_be_plain) {
   return leaves_for_job(next) || leads_to_letter(next) ||
-         ((leads_to_program(next) || (may_be_plain && leads_to_plain_job(next))) &&
-          open_documents(file) == 0 && !is_placed(next));
+         (may_be_plain && leads_to_plain_job(next) && open_documents(file) == 0 &&
+          !is_placed(next));
 }
 
 // What stands before a place in data, with nothing but padding between.
