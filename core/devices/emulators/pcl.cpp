@@ -401,6 +401,7 @@ class Pcl {
   }
 
   void take_value_start(uint8_t byte, TranslatedText& text) {
+    if (byte == ' ') return;  // some programs pad their numbers
     state_ = State::whole_digits;
     if (is_ascii_digit(byte)) {
       number_.add_digit(byte);
