@@ -177,13 +177,17 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
   if (!run->objects.object(from) || std::isnan(x) || std::isnan(y)) return answer(false);
   const int32_t column = device_pixel(x / run->scale.x), row = device_pixel(y / run->scale.y);
   for (TrapObject number = from; number > 0 && number >= last; --number) {
-    const trap_object& object = *run->objects.object(number);
+    trap_object& object = *run->objects.object(number);
     pixel_box pixel;
     if (!object.primitive || !intersect(object.box, {column, row, column, row}, pixel)) continue;
     for (const dl_member& piece : object.pieces) {
       bool covers = object.is_background();
       if (!covers && !object_covers(*piece.object, column, row, covers)) return answer(false);
-      if (covers) return answer(found, object.primitive);
+      if (!covers) continue;
+      float density = 0;
+      if (object.is_varied() && !run->objects.find_density(object, pixel, density))
+        return answer(false);
+      return answer(found, object.primitive) + int32_t(100 * density);
     }
   }
   return answer(found, 0);
@@ -192,7 +196,7 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
 int32_t trapcb_density_below(void*, TrapObject number, float* density) {
   trap_object* object = run->objects.object(number);
   return answer(object && density &&
-                (object->is_varied() ? run->objects.find_density(*object, *density)
+                (object->is_varied() ? run->objects.find_density(*object, object->box, *density)
                                      : run->objects.find_density_below(*object, *density)));
 }
 

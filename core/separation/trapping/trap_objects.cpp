@@ -695,10 +695,10 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
   return true;
 }
 
-bool TrapObjects::find_density(trap_object& varied, float& density) {
+bool TrapObjects::find_density(trap_object& varied, const pixel_box& box, float& density) {
   GroundObjects ground;
   ShapeSample rows;
-  return add_ground(varied, varied.box, ground) && sample_shape(varied.pieces, varied.box, rows) &&
+  return add_ground(varied, box, ground) && sample_shape(varied.pieces, box, rows) &&
          density_below(rows, {ground, inks_, 0}, 0.5, density);
 }
 

@@ -192,6 +192,16 @@ void for_each_look(const PathRef& lines, double side, double stride, Each each) 
   }
 }
 
+// Of an image, where it covers the point.
+std::optional<float> density_at(const VePrim& image, GPS_point p) {
+  TrapPrimitive found = 0;
+  const int32_t answer = callbacks().trapcb_object_at_point(
+      host.context, image.object, image.object, p.x * ve().scale, p.y * ve().scale, &found);
+  if (answer <= 0) ve_fail(VE_FAILED);
+  if (!found) return {};
+  return float(answer - 1) / 100;
+}
+
 // Corners are wider, and a joint narrower, than the band that they belong to.
 void close_gaps(Vec<Piece>& pieces, double longest, bool are_bands = false) {
   for (size_t first = 0, end; first < pieces.size(); first = end) {
@@ -275,22 +285,33 @@ PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double
   constexpr float kDarker = 3;  // times
   VePrim& image = info.upper();
   if (!vePrimIsIndeterminate(image) || info.spreader_is_above ||
-      !callbacks().trapcb_density_below ||
-      info.spreader_colour.density() < kDarker * veDensityBelow(image)) {
+      !callbacks().trapcb_density_below) {
     return edge;
   }
+  const float light = info.spreader_colour.density() / kDarker;
+  const bool is_light = veDensityBelow(image) <= light;
   const double reach = line_width / 2, stride = std::max(reach, 2 * rip_pixel());
   VePageGrid& grid = veGrid(viewport);
   const auto shows = [&](GPS_point p) {
     const VePrim* seen = grid.shown_at(p);
     return !seen || seen->z_order > image.z_order || !veLookAlike(*seen, info.spreader);
   };
+  // Hair may have tens of thousands of edges.
+  Map<std::pair<double, double>, bool> light_places;
+  const auto is_light_at = [&](GPS_point p) {
+    const double size = kThin * reach;
+    const auto [known, is_new] =
+        light_places.try_emplace({std::floor(p.x / size), std::floor(p.y / size)});
+    if (is_new) known->second = density_at(image, p).value_or(kNoPicture) <= light;
+    return known->second;
+  };
   const auto is_thin = [&](GPS_point p, GPS_point in) {
     const GPS_point aside = turned_left(in) * (1.5 * rip_pixel());  // not along a corner's side
     const auto [shown, ended] = veFindEnd(kThin * reach, [&](double at) {
       return shows(p + in * at + aside) || shows(p + in * at - aside);
     });
-    return ended < kThin * reach;
+    return ended < kThin * reach &&
+           (is_light || is_light_at(p + in * (shown / 2)));
   };
   const auto go_straight_on = [](const Piece& one, const Piece& next) {
     const GPS_point way = one.to - one.from, next_way = next.to - next.from;
