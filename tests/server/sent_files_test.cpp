@@ -1,6 +1,7 @@
 // Files as people send them: in formats of their own, cut short, or under the same name.
 #include <gtest/gtest.h>
 
+#include "tests/calibration/made_profile.h"
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
 #include "tests/tools/places.h"
@@ -295,9 +296,9 @@ TEST(SentFiles, PhotosAreAsLargeAsTheirProgramsHaveThem) {
 
 TEST(SentFiles, PhotosLookAsTheirProfilesSay) {
   const std::string jpeg = output_of("ppmmake rgb:ff/40/20 100 40 | pnmtojpeg"),
-                    ink = output_of("pbmmake -gray 100 40 | pnmtojpeg");
-  const std::string profile = output_of("cat /usr/share/color/argyll/ref/ProPhoto.icm");
-  auto with_profile = [&](const std::string& photo) {
+                    ink = output_of("pgmmake .5 100 40 | pnmtojpeg");
+  const std::string rgb = output_of("cat /usr/share/color/argyll/ref/ProPhoto.icm");
+  auto with_profile = [&](const std::string& photo, const std::string& profile) {
     std::string parts;
     for (size_t part = 0; part < 2; ++part) {  // as a large one comes
       const size_t half = profile.size() / 2;
@@ -309,9 +310,9 @@ TEST(SentFiles, PhotosLookAsTheirProfilesSay) {
   };
   Server server;
   server.drop("plain", jpeg);
-  server.drop("photo", with_profile(jpeg));
+  server.drop("photo", with_profile(jpeg, rgb));
   server.drop("gray", ink);
-  server.drop("other", with_profile(ink));
+  server.drop("other", with_profile(ink, rgb));
   const std::string said = server.run();
   auto pixels = [&](const std::string& name) {
     return TiffFile(server.dv / ("Output/Proof/1. " + name + "00.TIF")).data();
@@ -320,6 +321,22 @@ TEST(SentFiles, PhotosLookAsTheirProfilesSay) {
   const std::vector<uint8_t> plain = pixels("plain"), photo = pixels("photo");
   ASSERT_EQ(plain.size(), photo.size());
   EXPECT_GT(photo[0], 0) << int(photo[0]) << ' ' << int(photo[1]) << ' ' << int(photo[2]) << said;
+  // A printer of photographs takes a gray one's profile, too. A proof shows the black ink of a
+  // press.
+  MadeProfile linear("mntr", "GRAY", "XYZ ");
+  linear.add("kTRC", "curv", big_endian(0));
+  for (const std::string emulation : {"", "Press"}) {
+    Server printer;
+    printer.dv.write("PrepFiles/prep", "%!PS\n<< /Other << /ProfileDate 0 /Emulation (" +
+                                           emulation + ") >> >> setreproductioncriteria");
+    printer.set(Server::kProof, "/CSSID 3 /JobPrepFlag true /JobPrepFile (prep)");
+    printer.drop("gray", ink);
+    printer.drop("linear", with_profile(ink, linear.bytes()));
+    const std::string printed = printer.run();
+    const TiffFile gray(printer.dv / "Output/Proof/1. gray00.TIF"),
+        managed(printer.dv / "Output/Proof/1. linear00.TIF");
+    EXPECT_EQ(gray.data() == managed.data(), emulation == "Press") << printed;
+  }
 }
 
 // All pages of one size, as a laboratory has them.

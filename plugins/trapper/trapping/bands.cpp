@@ -310,8 +310,7 @@ PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double
     const auto [shown, ended] = veFindEnd(kThin * reach, [&](double at) {
       return shows(p + in * at + aside) || shows(p + in * at - aside);
     });
-    return ended < kThin * reach &&
-           (is_light || is_light_at(p + in * (shown / 2)));
+    return ended < kThin * reach && (is_light || is_light_at(p + in * (shown / 2)));
   };
   const auto go_straight_on = [](const Piece& one, const Piece& next) {
     const GPS_point way = one.to - one.from, next_way = next.to - next.from;
