@@ -124,6 +124,55 @@ bool add_what_is_near(Pixels& pixels, const Reach& reach, Pixels& to) {
   return true;
 }
 
+// ---------------------------------------------------------------- wide parts
+
+// What a row has from a column on.
+uint32_t word_from(std::span<const uint32_t> row, int64_t column) {
+  const auto word = [&](int64_t i) { return i >= 0 && i < std::ssize(row) ? row[size_t(i)] : 0; };
+  const int64_t first = column >> 5;
+  const auto bits = uint32_t(column & 31);
+  return bits == 0 ? word(first) : word(first) << bits | word(first + 1) >> (32 - bits);
+}
+
+// Calls `step(size)` so that steps from places that the ones before have reached cover a length.
+template <typename Step>
+void by_steps(int32_t length, Step&& step) {
+  for (int32_t covered = 1, size; covered < length; covered += size) {
+    size = std::min(covered, length - covered);
+    step(size);
+  }
+}
+
+// What no rectangle of that size within them covers.
+void clear_narrow(Pixels& pixels, int32_t width, int32_t height) {
+  const int32_t first = pixels.box().y1, last = pixels.box().y2;
+  const auto combine = [&](int32_t y, int32_t other, auto how) {
+    if (other < first || other > last) {
+      if (how(1u, 0u) == 0) std::ranges::fill(pixels.row(y), 0);
+    } else {
+      std::ranges::transform(pixels.row(y), pixels.row(other), pixels.row(y).begin(), how);
+    }
+  };
+  for (int32_t y = first; y <= last; ++y) {
+    const std::span row = pixels.row(y);
+    by_steps(width, [&](int32_t step) {
+      for (size_t i = 0; i < row.size(); ++i) row[i] &= word_from(row, int64_t(32 * i) + step);
+    });
+  }
+  by_steps(height, [&](int32_t step) {
+    for (int32_t y = first; y <= last; ++y) combine(y, y + step, std::bit_and<uint32_t>());
+  });
+  by_steps(height, [&](int32_t step) {
+    for (int32_t y = last; y >= first; --y) combine(y, y - step, std::bit_or<uint32_t>());
+  });
+  for (int32_t y = first; y <= last; ++y) {
+    const std::span row = pixels.row(y);
+    by_steps(width, [&](int32_t step) {
+      for (size_t i = row.size(); i-- > 0;) row[i] |= word_from(row, int64_t(32 * i) - step);
+    });
+  }
+}
+
 // ---------------------------------------------------------------- traps
 
 // Nothing is seen under it but opaque inks, which may be printed later.
@@ -179,6 +228,13 @@ bool is_strip_of(const trap_object& stencil, const trap_object& other) {
 
 // What becomes of pictures at the edges of an engraving's lines.
 enum class AtPictures { nothing, go_on_under, are_spread_over };
+
+// Where both the specks and the gaps are wide enough for more than their usual growth, as round the
+// bold name beside a drawing.
+struct WideParts {
+  Reach growth = kPixel;
+  Pixels specks, gaps;
+};
 
 class SpeckTraps {
  public:
@@ -280,7 +336,8 @@ class SpeckTraps {
   bool trap_strip() {
     pixel_box near, around_near;
     intersect(around(strip_), box_, near);
-    intersect(around(near), box_, around_near);
+    const int32_t widest = width_for(reach_.rows());
+    intersect({near.x1, near.y1 - widest, near.x2, near.y2 + widest}, box_, around_near);
     std::span<const uint32_t> found;
     if (!run_.objects.tree().find(around_near, found) || !specks_.clear(around_near) ||
         !change_specks<SetBits>(stencil_)) {
@@ -291,7 +348,11 @@ class SpeckTraps {
       if (is_above(number) && hides(object) && !change_specks<ClearBits>(object)) return false;
     }
     if (!near_.clear(near) || !add_what_is_near(specks_, reach_, near_) || !grown_.clear(near) ||
-        !add_what_is_near(specks_, growth_, grown_) || !gaps_.clear(near)) {
+        !add_what_is_near(specks_, growth_, grown_) || !find_wide_parts(near) ||
+        !std::ranges::all_of(
+            wider(),
+            [&](WideParts& part) { return add_trap(part.specks, part, part.gaps, grown_); }) ||
+        !gaps_.clear(near)) {
       return false;
     }
     unseen_ = 0;
@@ -313,6 +374,60 @@ class SpeckTraps {
     run_.painter.select(stencil_);
     set_trap_under(colour_, std::vector<float>(colour_.tints.size()));
     return trap_in_specks(gaps_, reach_);
+  }
+
+  // Of specks and gaps that have such a trap. A slanted line holds smaller squares than its width.
+  int32_t width_for(int32_t trap) const {
+    constexpr double kSquare = 0.75;
+    const double ratio = std::max(run_.settings.record.trap_width_ratio_limit, 0.1f);
+    return std::max(int32_t(kSquare * trap / ratio), trap);
+  }
+
+  std::span<WideParts> wider() { return std::span(wide_parts_).first(wide_count_); }
+
+  bool find_wide_parts(const pixel_box& near) {
+    wide_count_ = 0;
+    for (const double share : {0.5, 0.75, 1.0}) {
+      const Reach growth(share * reach_.columns(), share * reach_.rows());
+      if (growth.columns() <= growth_.columns() || is_solid_black(colour_, run_)) continue;
+      WideParts& part = wide_parts_[wide_count_];
+      part.growth = growth;
+      const int32_t width = width_for(growth.columns()), height = width_for(growth.rows());
+      // Beyond them there is nothing but gaps.
+      const pixel_box all = {near.x1 - width, near.y1 - height, near.x2 + width, near.y2 + height};
+      const auto find = [&](Pixels& parts, uint32_t inverted) {
+        if (!wide_.clear(all) || !parts.clear(near)) return false;
+        for (int32_t y = all.y1; y <= all.y2; ++y) {
+          if (y >= specks_.box().y1 && y <= specks_.box().y2)
+            std::ranges::copy(specks_.row(y), wide_.at(specks_.box().x1, y));
+          for (uint32_t& word : wide_.row(y)) word ^= inverted;
+        }
+        clear_narrow(wide_, width, height);
+        for (int32_t y = near.y1; y <= near.y2; ++y) {
+          const std::span row = parts.row(y);
+          std::copy_n(wide_.at(parts.box().x1, y), row.size(), row.begin());
+        }
+        return true;
+      };
+      if (!find(part.specks, 0)) return false;
+      uint32_t any = 0;
+      for (int32_t y = near.y1; y <= near.y2; ++y) {
+        for (uint32_t word : part.specks.row(y)) any |= word;
+      }
+      if (any == 0) return true;
+      if (!find(part.gaps, ~0u)) return false;
+      ++wide_count_;
+    }
+    return true;
+  }
+
+  // Of what is there, into these.
+  bool add_trap(Pixels& of, const WideParts& part, Pixels& in, Pixels& to) {
+    if (!wide_.clear(of.box()) || !add_what_is_near(of, part.growth, wide_)) return false;
+    keep(wide_, in);
+    for (int32_t y = to.box().y1; y <= to.box().y2; ++y)
+      std::ranges::transform(to.row(y), wide_.row(y), to.row(y).begin(), std::bit_or());
+    return true;
   }
 
   bool hides(const trap_object& object) const {
@@ -342,7 +457,9 @@ class SpeckTraps {
       bool shows;
       if (!find_shown(*piece.object, box, shows)) return false;
       if (!shows || !trapped) return true;
-      return in_specks ? trap_in_specks(shown_, reach) : trap_beside_specks(beside);
+      if (!in_specks) return trap_beside_specks(beside);
+      const bool is_below = !is_above(run_.objects.number_of(other));
+      return trap_in_specks(shown_, reach, is_below ? wider() : std::span<WideParts>());
     });
   }
 
@@ -412,8 +529,12 @@ class SpeckTraps {
            });
   }
 
-  bool trap_in_specks(Pixels& beside, const Reach& reach) {
+  bool trap_in_specks(Pixels& beside, const Reach& reach, std::span<WideParts> wider = {}) {
     if (!trap_.clear(beside.box()) || !add_what_is_near(beside, reach, trap_)) return false;
+    for (WideParts& part : wider) {
+      keep(beside, part.gaps);
+      if (!add_trap(beside, part, part.specks, trap_)) return false;
+    }
     keep(trap_, specks_);
     return paint(trap_);
   }
@@ -466,6 +587,9 @@ class SpeckTraps {
   Pixels gaps_;         // all that is none, until something is seen there: its rows are often alike
   int64_t unseen_ = 0;  // how many of these are near
   Pixels shown_;        // of another object, in these
+  std::array<WideParts, 3> wide_parts_;
+  size_t wide_count_ = 0;
+  Pixels wide_;
   Pixels trap_;
 };
 
