@@ -16,6 +16,8 @@
 namespace rip::plugin::trapper {
 namespace {
 
+constexpr float kPale = 0.1f;  // nobody sees a trap of it
+
 struct ImagePair {
   RipColour flat, image;
   bool image_on_top;
@@ -351,7 +353,7 @@ void leave_only_black(SpreadColor& trap) {
 // As chrome lettering does, from white to a colour. Black ink is on the plate of the black around
 // it, where nothing can open.
 bool ends_dark(RipColour common) {
-  constexpr float kPale = 0.1f, kDark = 0.3f;
+  constexpr float kDark = 0.3f;
   const RipColour strongest = strongest_colour(common);
   float lightest = 0, darkest = 0;
   for (int32_t i = 0; i < separation_count(); i++) {
@@ -401,7 +403,7 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   if (widths.narrow > kManyTraps * trap) return false;
   const RipColour common = common_colour(info.upper());
   if (common.merges()) return false;
-  if (common.is_white() && widths.finest > kSomeTraps * trap) return false;
+  if (common.density() < kPale && widths.finest > kSomeTraps * trap) return false;
   info.ends_dark = vePrimIsGradient(info.upper()) && ends_dark(common);
   const float density = veDensityOnGround(info.lower(), info.upper(), common, viewport);
   if (common.density() >= density && !flat.has_opaque()) return false;
