@@ -30,9 +30,8 @@ const std::string kChart = R"(
 /d65 [0.9505 1 1.089] def
 /primaries [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 0.0722 0.9505] def
 /abc [/CIEBasedABC << /WhitePoint d65 /DecodeABC [{2.2 exp} dup dup] /MatrixABC primaries
-  /RangeLMN [0 0.9505 0 1 0 1.089] >>] def
-/a [/CIEBasedA << /WhitePoint d65 /DecodeA {2.2 exp} /MatrixA d65
-  /RangeLMN [0 0.9505 0 1 0 1.089] >>] def
+  >>] def
+/a [/CIEBasedA << /WhitePoint d65 /DecodeA {2.2 exp} /MatrixA d65 >>] def  % as pdftops writes them
 % The "profile" is the text of what the converted one gives.
 /TsnImportICC << /InstallJobProfile { 4 dict begin
   3 1 roll pop pop 99 string readstring pop cvx exec /made exch def /device exch def

@@ -14,13 +14,21 @@ struct AbcStages {
   cie_procedure decode_abc[3], decode_lmn[3];
   cie_matrix matrix_abc, matrix_lmn;
 
-  bool read_abc(const cie_dictionary& dict) {
+  bool read_abc(const cie_dictionary& dict, cie_points& points) {
     return dict.ranges(sys::RangeABC, range_abc) && dict.procedures(sys::DecodeABC, decode_abc) &&
-           dict.numbers(sys::MatrixABC, matrix_abc.m) && read_lmn(dict);
+           dict.numbers(sys::MatrixABC, matrix_abc.m) && read_lmn(dict, points);
   }
-  bool read_lmn(const cie_dictionary& dict) {
-    return dict.ranges(sys::RangeLMN, range_lmn) && dict.procedures(sys::DecodeLMN, decode_lmn) &&
-           dict.numbers(sys::MatrixLMN, matrix_lmn.m);
+  bool read_lmn(const cie_dictionary& dict, cie_points& points) {
+    if (!dict.ranges(sys::RangeLMN, range_lmn) || !dict.procedures(sys::DecodeLMN, decode_lmn) ||
+        !dict.numbers(sys::MatrixLMN, matrix_lmn.m) || !dict.source_points(points)) {
+      return false;
+    }
+    // Programs that write XYZ directly leave its range out, and mean all up to the white.
+    if (!dict.find(sys::RangeLMN) && !dict.find(sys::MatrixLMN)) {
+      for (size_t i = 0; i < 3; ++i)
+        range_lmn[i].high = std::max(range_lmn[i].high, points.white[i]);
+    }
+    return true;
   }
 
   bool to_xyz(float* values, int count) const {
@@ -45,8 +53,8 @@ class BasedOnA : public cie_space {
     stages_.range_abc[0] = ranges[0];
     const ps_object* decode = dict.find(sys::DecodeA);
     return (!decode || dict.procedure(*decode, stages_.decode_abc[0])) &&
-           dict.numbers(sys::MatrixA, {stages_.matrix_abc.m.data(), 3}) && stages_.read_lmn(dict) &&
-           dict.source_points(points);
+           dict.numbers(sys::MatrixA, {stages_.matrix_abc.m.data(), 3}) &&
+           stages_.read_lmn(dict, points);
   }
 
   bool convert(const float* in, float* out, int count) override {
@@ -65,7 +73,7 @@ class BasedOnAbc : public cie_space {
 
   bool read(const ps_object& space) override {
     cie_dictionary dict(space.array[1], *this);
-    if (!dict.check() || !stages_.read_abc(dict) || !dict.source_points(points)) return false;
+    if (!dict.check() || !stages_.read_abc(dict, points)) return false;
     std::ranges::copy(stages_.range_abc, ranges);
     // The way in which calibrated RGB is written.
     plain_ = std::ranges::none_of(stages_.decode_abc, &cie_procedure::given) &&
@@ -96,7 +104,7 @@ class BasedOnTable : public cie_space {
            dict.procedures(four ? sys::DecodeDEFG : sys::DecodeDEF, {decode_, n}) &&
            dict.ranges(four ? sys::RangeHIJK : sys::RangeHIJ, {range_hij_, n}) &&
            dict.array(sys::Table, table, kRequired) && read_table(*table) &&
-           stages_.read_abc(dict) && dict.source_points(points);
+           stages_.read_abc(dict, points);
   }
 
   bool convert(const float* in, float* out, int count) override {
