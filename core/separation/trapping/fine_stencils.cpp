@@ -348,7 +348,7 @@ class SpeckTraps {
       if (is_above(number) && hides(object) && !change_specks<ClearBits>(object)) return false;
     }
     if (!near_.clear(near) || !add_what_is_near(specks_, reach_, near_) || !grown_.clear(near) ||
-        !add_what_is_near(specks_, growth_, grown_) || !find_wide_parts(near) ||
+        !add_what_is_near(specks_, growth_, grown_) || !find_wide_parts(near, found) ||
         !std::ranges::all_of(
             wider(),
             [&](WideParts& part) { return add_trap(part.specks, part, part.gaps, grown_); }) ||
@@ -385,11 +385,23 @@ class SpeckTraps {
 
   std::span<WideParts> wider() { return std::span(wide_parts_).first(wide_count_); }
 
-  bool find_wide_parts(const pixel_box& near) {
+  bool find_wide_parts(const pixel_box& near, std::span<const uint32_t> found) {
     wide_count_ = 0;
+    if (growth_.columns() >= reach_.columns() || is_solid_black(colour_, run_)) return true;
+    const pixel_box& known = specks_.box();
+    if (!whole_.clear(known)) return false;
+    for (int32_t y = known.y1; y <= known.y2; ++y)
+      std::ranges::copy(specks_.row(y), whole_.row(y).begin());
+    for (uint32_t number : found) {
+      const trap_object& strip = *run_.objects.object(number);
+      if (&strip != &stencil_ && is_strip_of(stencil_, strip) &&
+          !change_pixels<SetBits>(strip, whole_)) {
+        return false;
+      }
+    }
     for (const double share : {0.5, 0.75, 1.0}) {
       const Reach growth(share * reach_.columns(), share * reach_.rows());
-      if (growth.columns() <= growth_.columns() || is_solid_black(colour_, run_)) continue;
+      if (growth.columns() <= growth_.columns()) continue;
       WideParts& part = wide_parts_[wide_count_];
       part.growth = growth;
       const int32_t width = width_for(growth.columns()), height = width_for(growth.rows());
@@ -398,8 +410,8 @@ class SpeckTraps {
       const auto find = [&](Pixels& parts, uint32_t inverted) {
         if (!wide_.clear(all) || !parts.clear(near)) return false;
         for (int32_t y = all.y1; y <= all.y2; ++y) {
-          if (y >= specks_.box().y1 && y <= specks_.box().y2)
-            std::ranges::copy(specks_.row(y), wide_.at(specks_.box().x1, y));
+          if (y >= known.y1 && y <= known.y2)
+            std::ranges::copy(whole_.row(y), wide_.at(known.x1, y));
           for (uint32_t& word : wide_.row(y)) word ^= inverted;
         }
         clear_narrow(wide_, width, height);
@@ -589,7 +601,7 @@ class SpeckTraps {
   Pixels shown_;        // of another object, in these
   std::array<WideParts, 3> wide_parts_;
   size_t wide_count_ = 0;
-  Pixels wide_;
+  Pixels whole_, wide_;
   Pixels trap_;
 };
 
@@ -845,13 +857,6 @@ class ColumnRuns {
   int64_t count_ = 0;
 };
 
-struct Specks {
-  int64_t runs = 0;  // of pixels; none in a letter
-  bool coarse = false;
-  bool thin = false;                                  // whole traps would fill it
-  double width = std::numeric_limits<double>::max();  // that of lines or of the gaps between them
-};
-
 // Outlined lettering has as many edges as a scribble, but hides what lies below it.
 bool find_specks(const trap_object& object, bool black, const Reach& reach, Specks& specks) {
   specks = {};
@@ -860,7 +865,7 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   const bool is_scribble = length >= 1;
   specks.runs = int64_t(length);
   const bool has_pixels = is_made_of_pixels(object.first());
-  if (!is_scribble && (object.pieces.size() > 1 || !(has_pixels || is_drawing(object.first())))) {
+  if (!is_scribble && !has_pixels && (object.pieces.size() > 1 || !is_drawing(object.first()))) {
     return true;
   }
   int64_t runs = 0, inside = 0;
@@ -914,6 +919,79 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   return true;
 }
 
+// A few outlines cost little, and images are trapped with them, too.
+bool judge(zone_run& run, const trap_object& object, bool black, const Reach& reach,
+           Specks& specks) {
+  if (!find_specks(object, black, reach, specks)) return false;
+  if (specks.thin && !black) {
+    specks.are_fine = true;
+  } else if (specks.coarse) {
+    constexpr int64_t kFewStairs = 50'000, kMostStairs = 500'000;
+    const int64_t stairs = run.stairs + specks.runs;
+    specks.are_fine = stairs > kMostStairs;
+    if (black && !specks.are_fine && stairs > kFewStairs &&
+        !lies_on_picture(run, object, specks.are_fine)) {
+      return false;
+    }
+    if (!specks.are_fine) run.stairs = stairs;
+  } else {
+    constexpr int64_t kFewRuns = 10'000;
+    run.runs_of_specks += specks.runs;
+    specks.are_fine = specks.runs > 0 && run.runs_of_specks > kFewRuns;
+  }
+  return true;
+}
+
+// As strips and tiles do.
+bool abut(const pixel_box& a, const pixel_box& b) {
+  const auto are_like = [](int32_t one, int32_t other) { return std::abs(one - other) <= 1; };
+  const auto follow = [&](int32_t a1, int32_t a2, int32_t b1, int32_t b2) {
+    return are_like(a2 + 1, b1) || are_like(b2 + 1, a1);
+  };
+  return (are_like(a.x1, b.x1) && are_like(a.x2, b.x2) && follow(a.y1, a.y2, b.y1, b.y2)) ||
+         (are_like(a.y1, b.y1) && are_like(a.y2, b.y2) && follow(a.x1, a.x2, b.x1, b.x2));
+}
+
+bool find_strips(zone_run& run, const trap_object& object, std::vector<uint32_t>& strips) {
+  strips = {uint32_t(run.objects.number_of(object))};
+  for (size_t i = 0; i < strips.size(); ++i) {
+    const pixel_box box = run.objects.object(strips[i])->box;
+    std::span<const uint32_t> found;
+    if (!run.objects.tree().find({box.x1 - 2, box.y1 - 2, box.x2 + 2, box.y2 + 2}, found))
+      return false;
+    for (uint32_t number : found) {
+      const trap_object& other = *run.objects.object(number);
+      if (other.first().kind == object.first().kind && is_strip_of(object, other) &&
+          abut(box, other.box) && std::ranges::count(strips, number) == 0) {
+        strips.push_back(number);
+      }
+    }
+  }
+  std::ranges::sort(strips);
+  return true;
+}
+
+// Strips are judged as one, or the ground would run under the joint of two that are trapped
+// differently.
+bool judge_with_strips(zone_run& run, const trap_object& object, bool black, const Reach& reach,
+                       Specks& specks) {
+  if (object.first().kind != DlKind::stencil) return judge(run, object, black, reach, specks);
+  if (!std::ranges::binary_search(run.strips, run.objects.number_of(object))) {
+    if (!find_strips(run, object, run.strips)) return false;
+    trap_object whole = object;
+    std::vector<dl_member> pieces;
+    for (uint32_t number : run.strips) {
+      const trap_object& strip = *run.objects.object(number);
+      pieces.insert(pieces.end(), strip.pieces.begin(), strip.pieces.end());
+      whole.box = unite(whole.box, strip.box);
+    }
+    whole.pieces = pieces;
+    if (!judge(run, whole, black, reach, run.specks_of_strips)) return false;
+  }
+  specks = run.specks_of_strips;
+  return true;
+}
+
 }  // namespace
 
 bool find_black_crowd(zone_run& run, std::span<const uint32_t> objects) {
@@ -937,24 +1015,8 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   if ((black ? record.black_width : record.trap_width) <= 0) return true;
   const Reach reach = reach_of(object, black, record);
   Specks specks;
-  if (!find_specks(object, black, reach, specks)) return false;
-  // A few outlines cost little, and images are trapped with them, too. But many drivers send a
-  // picture in strips.
-  if (specks.thin && !black) {
-    is_fine = true;
-  } else if (specks.coarse) {
-    constexpr int64_t kFewStairs = 50'000, kMostStairs = 500'000;
-    const int64_t stairs = run.stairs + specks.runs;
-    is_fine = stairs > kMostStairs;
-    if (black && !is_fine && stairs > kFewStairs && !lies_on_picture(run, object, is_fine)) {
-      return false;
-    }
-    if (!is_fine) run.stairs = stairs;
-  } else {
-    constexpr int64_t kFewRuns = 10'000;
-    run.runs_of_specks += specks.runs;
-    is_fine = specks.runs > 0 && run.runs_of_specks > kFewRuns;
-  }
+  if (!judge_with_strips(run, object, black, reach, specks)) return false;
+  is_fine = specks.are_fine;
   if (run.black_crowd && !is_fine && is_black_line(object, run) &&
       !lies_alone_on_picture(run, object, reach, is_fine)) {
     return false;

@@ -2,6 +2,9 @@
 // callbacks.
 #pragma once
 
+#include <limits>
+#include <vector>
+
 #include "core/devices/progress_dial.h"
 #include "core/separation/trapping/trap_painter.h"
 #include "memory/spare_pages.h"
@@ -26,6 +29,15 @@ class PluginMemory {
   size_t used_ = 0, peak_ = 0;
 };
 
+// What a stencil consists of.
+struct Specks {
+  int64_t runs = 0;  // of pixels; none in a letter
+  bool coarse = false;
+  bool thin = false;                                  // whole traps would fill it
+  double width = std::numeric_limits<double>::max();  // that of lines or of the gaps between them
+  bool are_fine = false;                              // the plug-in doesn't make their traps
+};
+
 // What the two directions share.
 struct zone_run {
   TrapObjects& objects;
@@ -45,6 +57,9 @@ struct zone_run {
   int64_t runs_of_specks = 0;  // of pixels, in the fine stencils so far
   int64_t stairs = 0;          // in the outlines of coarse ones that the plug-in traps
   bool black_crowd = false;    // of lines that cross on pictures
+  // Those of the picture that was judged last. Many drivers send one in strips.
+  std::vector<uint32_t> strips = {};
+  Specks specks_of_strips = {};
 
   bool check(bool succeeded) { return !(failed |= !succeeded); }
   void count_object();
