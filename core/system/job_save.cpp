@@ -271,6 +271,13 @@ bool document_box() {
   return push_boolean(box.has_value());
 }
 
+// - width height true, or false: the paper of any other document.
+bool document_medium() {
+  const auto medium = document_pages.medium();
+  if (medium && !(push_real((*medium)[0]) && push_real((*medium)[1]))) return false;
+  return push_boolean(medium.has_value());
+}
+
 // Between the job and what the server does behind it. A job that has left its save may have locked
 // the dictionaries that the server writes on.
 bool leave_job() {
@@ -312,6 +319,7 @@ bool job_save_init() {
          define_internal_operator<check_quit>("checkquit") &&
          define_internal_operator<check_stop>("checkstop") &&
          define_internal_operator<document_box>("documentbox") &&
+         define_internal_operator<document_medium>("documentmedium") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
          define_internal_operator<drop_job>("dropjob") &&

@@ -11,15 +11,16 @@ DocumentPages document_pages;
 
 namespace {
 
-std::optional<std::array<double, 4>> read_box(std::string_view text) {
-  std::array<double, 4> box;
-  for (double& value : box) {
+template <size_t kCount>
+std::optional<std::array<double, kCount>> read_numbers(std::string_view text) {
+  std::array<double, kCount> numbers;
+  for (double& value : numbers) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc()) return {};
     text.remove_prefix(size_t(end - text.data()));
   }
-  return box;
+  return numbers;
 }
 
 std::string_view without_blanks(std::string_view text) {
@@ -30,6 +31,10 @@ std::string_view without_blanks(std::string_view text) {
 }  // namespace
 
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
+  // One line for each.
+  const bool is_medium = keyword == "DocumentMedia:" || (keyword.empty() && tells_media_);
+  if (is_medium && !in_named_figure()) note_medium(rest);
+  tells_media_ = is_medium;
   const bool is_end = keyword == "Trailer" || keyword == "EOF";
   const bool is_header = keyword.starts_with("!PS-Adobe-");
   const bool is_figure = is_header && rest.find("EPSF-") != rest.npos;
@@ -48,7 +53,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     figure_has_trailer_ = false;
     if (has_end_ && has_shown() && !is_figure) begin_next_document();
   } else if (keyword == "BoundingBox:" && !box_) {
-    box_ = read_box(rest);
+    box_ = read_numbers<4>(rest);
   } else if (is_end) {
     has_end_ = true;
   } else if (keyword == "Page:" || keyword == "BeginDocument:" || keyword == "EndDocument") {
@@ -73,6 +78,13 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     std::from_chars(rest.data(), rest.data() + rest.size(), pages);
     said_ = rest.starts_with("(atend)") ? kAtEnd : shown_before_ + pages;
   }
+}
+
+// Its name, width and height, and what else a printer needs to know.
+void DocumentPages::note_medium(std::string_view text) {
+  const size_t name = text.find_first_not_of(" \t");
+  const size_t size = text.find_first_of(" \t", std::min(name, text.size()));
+  medium_ = ++media_ > 1 || size == text.npos ? std::nullopt : read_numbers<2>(text.substr(size));
 }
 
 void DocumentPages::begin_next_document() {

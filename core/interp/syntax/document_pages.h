@@ -37,6 +37,9 @@ class DocumentPages {
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
+  // The width and height of the paper, where the whole document is for one.
+  std::optional<std::array<double, 2>> medium() const { return is_eps_ ? std::nullopt : medium_; }
+
   // In how many documents inside it the file's reader stands.
   int32_t depth() const { return open_documents_ + in_unnamed_figure_; }
   bool is_in_document() const { return depth() > 0; }
@@ -64,6 +67,7 @@ class DocumentPages {
   // On the page in progress.
   bool in_named_figure() const { return open_documents_ > shown_documents_; }
 
+  void note_medium(std::string_view text);
   void begin_next_document();  // of files that were put one behind the other
 
   static constexpr int32_t kAtEnd = INT32_MAX;  // its end is to tell how many
@@ -84,6 +88,9 @@ class DocumentPages {
   bool in_unnamed_figure_ = false;  // home-made layout programs place them without %%BeginDocument
   bool figure_has_trailer_ = false;
   std::optional<std::array<double, 4>> box_;
+  int32_t media_ = 0;
+  bool tells_media_ = false;  // the last comment
+  std::optional<std::array<double, 2>> medium_;
 };
 
 extern DocumentPages document_pages;
