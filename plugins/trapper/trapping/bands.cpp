@@ -282,13 +282,15 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
 PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                            VeVp& viewport) {
   constexpr double kThin = 12;  // traps
-  constexpr float kDarker = 3;  // times
+  // Times. Beside a pale part nobody sees paper.
+  constexpr float kDarker = 3, kDarkerThanPale = 1.5, kPale = .25;
   VePrim& image = info.upper();
   if (!vePrimIsIndeterminate(image) || info.spreader_is_above ||
       !callbacks().trapcb_density_below) {
     return edge;
   }
-  const float light = info.spreader_colour.density() / kDarker;
+  const float ground = info.spreader_colour.density();
+  const float light = std::max(ground / kDarker, std::min(ground / kDarkerThanPale, kPale));
   const bool is_light = veDensityBelow(image) <= light;
   const double reach = line_width / 2, stride = std::max(reach, 2 * rip_pixel());
   VePageGrid& grid = veGrid(viewport);
