@@ -25,7 +25,7 @@ TEST_F(Trapping, ZonesSayWhereAndHow) {
            {"save << /TrapWidth 3 >> all restore" + kBars, "CCCGGGYYYYYYYYGGGCCC"},
            {"0 4 << >> zone" + kBars, "CCCCGCYYYYYYYYCCCCCC"},
            {"<< >> all 5 14 << /Enabled false >> zone" + kBars, "CCCCGCYYYYYYYYCGCCCC"},
-           {"<< /TrapWidth 4 >> all 10 31 << /TrapWidth 1 >> zone" + kBars, "CCGGGGYYYYYYYYGCCCCC"},
+           {"<< /TrapWidth 4 >> all 10 31 << /TrapWidth 1 >> zone" + kBars, "CCCGGGYYYYYYYYGCCCCC"},
            {"4 16.5 2.2 0 360 arc settrapzone" + kBars, "CCCCGGYYYYYYYYCCCCCC"},
            {"<< >> all << >> setpagedevice matrix setmatrix" + kBars, kUntrapped},
            {"<< /TsnDefaultZone true >> settrapparams showpage matrix setmatrix" + kBars +

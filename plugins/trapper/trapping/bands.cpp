@@ -14,7 +14,7 @@
 namespace rip::plugin::trapper {
 namespace {
 
-constexpr double kEnough = 2.5;  // a wider band than so many traps still shows between two
+constexpr double kEnough = 4;  // half of a wider band than so many traps still shows between two
 
 class BandSeer {
  public:
@@ -111,11 +111,14 @@ class BandSeer {
     return colour.is_black() ? other.is_white() : veColorsRequireTrap(colour, other);
   }
 
-  // Not much less than a whole one where a little more width would leave that.
+  // Not much less than a whole one where a little more width would leave that, but half of the
+  // band stays.
   double trap_for(double width) const {
+    constexpr double kRise = 0.8;
     const double whole = enough_ / kEnough;
     const double of_two = 2 * two_sided_ < widths_.size() ? 2 * width : width;
-    return std::max(ve().params.trap_width_ratio_limit * width, 2 * of_two / kEnough - whole);
+    return std::max(ve().params.trap_width_ratio_limit * width,
+                    std::min(of_two / kEnough, kRise * of_two - whole));
   }
 
   bool has_room(double radius) {
