@@ -39,8 +39,10 @@ bool service_requested = false;
 bool warning_in_progress = false;
 
 std::unique_ptr<platform::Tick> tick;
+std::atomic<int32_t> tick_comes_in = kNever;  // where it was asked to hurry
 
 void count_down() {
+  tick_comes_in = kNever;
   static int64_t last = platform::monotonic_microseconds();
   int64_t now = platform::monotonic_microseconds();
   int32_t passed = static_cast<int32_t>(std::min<int64_t>((now - last) / 1000, 1000));
@@ -262,9 +264,13 @@ int32_t DvOftenActivateSafe() {
   --activation_depth;
   DvTimer->fetch_add(smallest - next_budget);
   next_budget = smallest;
-  // A usual tick would come too late for it.
+  // A usual tick would come too late for it. While memory is low there may be a million calls a
+  // second.
   constexpr int32_t kSoon = 5;
-  if (smallest > 0 && smallest <= kSoon && tick) tick->hurry(smallest);
+  if (smallest > 0 && smallest <= kSoon && smallest < tick_comes_in && tick) {
+    tick_comes_in = smallest;
+    tick->hurry(smallest);
+  }
   if (!poll_interrupt()) attention_needed = true;  // a job that has caught it gets it again
   if (outcome.interrupt) return -1;
   return outcome.timeout ? -2 : 0;

@@ -117,8 +117,7 @@ constexpr AllocationStep kAllocationSteps[] = {
 
 LowMemoryAnswer purge_for_allocation(uint32_t& mode, LowMemoryRequest request) {
   if (request == LowMemoryRequest::succeeded) {
-    // The next safe point can do more than an allocation may. Until it comes there may be millions.
-    if (!attention_needed) call_attention();
+    call_attention();  // the next safe point can do more than an allocation may
     return LowMemoryAnswer::exhausted;
   }
   for (const AllocationStep& step : kAllocationSteps) {

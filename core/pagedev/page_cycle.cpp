@@ -772,6 +772,12 @@ bool erase_fill_page() {
   return gstate_restore_to_id(pushed) && done && dl_mark_bands();
 }
 
+void note_page() {
+  const pixel_box& page = page_frame.page;
+  document_pages.note_showpage(72 * (double(page.x2) - page.x1 + 1) / page_frame.resolution_x,
+                               72 * (double(page.y2) - page.y1 + 1) / page_frame.resolution_y);
+}
+
 }  // namespace
 
 bool erasepage_core(bool imposition, bool ended) {
@@ -794,13 +800,13 @@ bool erasepage_core(bool imposition, bool ended) {
 namespace op {
 
 bool showpage() {
-  document_pages.note_showpage();
+  note_page();
   sepdetect_clear_separation_name();
   return end_vignette_run() && pdfout_end_page(0) && showpage_core();
 }
 
 bool copypage() {
-  document_pages.note_showpage();
+  note_page();
   if (vm->language_level >= 3) sepdetect_clear_separation_name();
   return end_vignette_run() && pdfout_end_page(1) &&
          (page_frame.imposition || recombine_is_intercepting() ? copypage_imposed()

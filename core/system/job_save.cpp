@@ -271,11 +271,15 @@ bool document_box() {
   return push_boolean(box.has_value());
 }
 
-// - width height true, or false: the paper of any other document.
-bool document_medium() {
-  const auto medium = document_pages.medium();
-  if (medium && !(push_real((*medium)[0]) && push_real((*medium)[1]))) return false;
-  return push_boolean(medium.has_value());
+// - width height width height true, or false: the paper of any other document, and the largest
+// page, where that has cut it.
+bool cut_medium() {
+  const auto medium = document_pages.cut_medium();
+  if (!medium) return push_boolean(false);
+  for (const auto& size : {*medium, document_pages.largest_page()}) {
+    if (!push_real(size[0]) || !push_real(size[1])) return false;
+  }
+  return push_boolean(true);
 }
 
 // Between the job and what the server does behind it. A job that has left its save may have locked
@@ -319,7 +323,7 @@ bool job_save_init() {
          define_internal_operator<check_quit>("checkquit") &&
          define_internal_operator<check_stop>("checkstop") &&
          define_internal_operator<document_box>("documentbox") &&
-         define_internal_operator<document_medium>("documentmedium") &&
+         define_internal_operator<cut_medium>("cutmedium") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
          define_internal_operator<drop_job>("dropjob") &&

@@ -232,7 +232,7 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
   EXPECT_EQ(lines_after(said, "%%[ Warning: The page cuts the "),
             "EPS file, whose box is 0 0 4256 2352 and the page's 0 0 72 144 ]%%; "
             "EPS file, whose box is -40 -40 40 40 and the page's 0 0 72 144 ]%%; "
-            "document, whose box is 0 0 842 1191 and the page's 0 0 72 144 ]%%; "
+            "document, whose paper is 1191 842 and the page 144 72 ]%%; "
             "plot, whose box is 0 0 213 72 and the page's 0 0 72 144 ]%%")
       << said;
 }

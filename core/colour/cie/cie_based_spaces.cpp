@@ -24,7 +24,7 @@ struct AbcStages {
       return false;
     }
     // Programs that write XYZ directly leave its range out, and mean all up to the white.
-    if (!dict.find(sys::RangeLMN) && !dict.find(sys::MatrixLMN)) {
+    if (!dict.find(sys::RangeLMN) && !dict.find(sys::DecodeLMN) && !dict.find(sys::MatrixLMN)) {
       for (size_t i = 0; i < 3; ++i)
         range_lmn[i].high = std::max(range_lmn[i].high, points.white[i]);
     }

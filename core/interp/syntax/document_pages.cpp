@@ -33,7 +33,7 @@ std::string_view without_blanks(std::string_view text) {
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
   // One line for each.
   const bool is_medium = keyword == "DocumentMedia:" || (keyword.empty() && tells_media_);
-  if (is_medium && !in_named_figure()) note_medium(rest);
+  if (is_medium && begun_ == 0) note_medium(rest);
   tells_media_ = is_medium;
   const bool is_end = keyword == "Trailer" || keyword == "EOF";
   const bool is_header = keyword.starts_with("!PS-Adobe-");
@@ -48,6 +48,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     // Not the document's.
     if (keyword == "EOF") in_unnamed_figure_ = false;
   } else if (is_header) {
+    if (medium_) medium_.reset();  // one without an end may be placed in another
     is_eps_ = is_eps_ || (!said_ && is_figure);
     in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
     figure_has_trailer_ = false;
@@ -87,7 +88,18 @@ void DocumentPages::note_medium(std::string_view text) {
   medium_ = ++media_ > 1 || size == text.npos ? std::nullopt : read_numbers<2>(text.substr(size));
 }
 
+std::optional<std::array<double, 2>> DocumentPages::cut_medium() const {
+  constexpr double kMuch = 1.05;  // nobody misses what A4 lacks of letter paper
+  if (is_eps_ || !medium_ || !has_shown()) return {};
+  const auto [smaller, larger] = std::minmax((*medium_)[0], (*medium_)[1]);
+  if (larger <= kMuch * largest_page_[0] && smaller <= kMuch * largest_page_[1]) return {};
+  return {{larger, smaller}};
+}
+
 void DocumentPages::begin_next_document() {
+  media_ = 0;
+  medium_.reset();
+  largest_page_ = {};
   ++document_;
   has_end_ = false;
   said_.reset();

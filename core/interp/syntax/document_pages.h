@@ -3,6 +3,7 @@
 // would print as a shorter document.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -19,7 +20,10 @@ class DocumentPages {
   void note_comment(std::string_view keyword, std::string_view rest);
   // Of the file, and then perhaps of the line that has opened it.
   void note_end(bool ends_line) { ends_line_ |= ends_line; }
-  void note_showpage() {
+  // Of that size in points.
+  void note_showpage(double width, double height) {
+    largest_page_ = {std::max(largest_page_[0], std::max(width, height)),
+                     std::max(largest_page_[1], std::min(width, height))};
     ++shown_;
     is_unfinished_ = in_unnamed_figure_ = false;
     shown_documents_ = open_documents_;
@@ -37,8 +41,10 @@ class DocumentPages {
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
-  // The width and height of the paper, where the whole document is for one.
-  std::optional<std::array<double, 2>> medium() const { return is_eps_ ? std::nullopt : medium_; }
+  // The larger and the smaller side of the paper, where the whole document is for one, if no page
+  // was as large.
+  std::optional<std::array<double, 2>> cut_medium() const;
+  const std::array<double, 2>& largest_page() const { return largest_page_; }
 
   // In how many documents inside it the file's reader stands.
   int32_t depth() const { return open_documents_ + in_unnamed_figure_; }
@@ -91,6 +97,7 @@ class DocumentPages {
   int32_t media_ = 0;
   bool tells_media_ = false;  // the last comment
   std::optional<std::array<double, 2>> medium_;
+  std::array<double, 2> largest_page_ = {};
 };
 
 extern DocumentPages document_pages;

@@ -120,8 +120,10 @@ bool leads_to_text(std::string_view next) {
   return text.size() >= kShortestText && std::ranges::all_of(text, is_text);
 }
 
+// Or to a font. Both say so on their first line.
 bool leads_to_figure(std::string_view next) {
-  return next.substr(0, next.find_first_of("\r\n", next.find('%'))).find("EPSF") != next.npos;
+  const std::string_view line = next.substr(0, next.find_first_of("\r\n", next.find('%')));
+  return line.find("EPSF") != line.npos || line.find("Font") != line.npos;
 }
 
 bool leads_to_program(std::string_view next) {

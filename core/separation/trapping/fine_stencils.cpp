@@ -8,6 +8,7 @@
 #include <functional>
 #include <limits>
 #include <numbers>
+#include <unordered_set>
 #include <vector>
 
 #include "core/geometry/bit_rows.h"
@@ -336,8 +337,8 @@ class SpeckTraps {
   bool trap_strip() {
     pixel_box near, around_near;
     intersect(around(strip_), box_, near);
-    const int32_t widest = width_for(reach_.rows());
-    intersect({near.x1, near.y1 - widest, near.x2, near.y2 + widest}, box_, around_near);
+    intersect(around(near), box_, around_near);
+    if (!find_wide_parts(near)) return false;
     std::span<const uint32_t> found;
     if (!run_.objects.tree().find(around_near, found) || !specks_.clear(around_near) ||
         !change_specks<SetBits>(stencil_)) {
@@ -348,7 +349,7 @@ class SpeckTraps {
       if (is_above(number) && hides(object) && !change_specks<ClearBits>(object)) return false;
     }
     if (!near_.clear(near) || !add_what_is_near(specks_, reach_, near_) || !grown_.clear(near) ||
-        !add_what_is_near(specks_, growth_, grown_) || !find_wide_parts(near, found) ||
+        !add_what_is_near(specks_, growth_, grown_) ||
         !std::ranges::all_of(
             wider(),
             [&](WideParts& part) { return add_trap(part.specks, part, part.gaps, grown_); }) ||
@@ -385,17 +386,21 @@ class SpeckTraps {
 
   std::span<WideParts> wider() { return std::span(wide_parts_).first(wide_count_); }
 
-  bool find_wide_parts(const pixel_box& near, std::span<const uint32_t> found) {
+  bool find_wide_parts(const pixel_box& near) {
     wide_count_ = 0;
     if (growth_.columns() >= reach_.columns() || is_solid_black(colour_, run_)) return true;
-    const pixel_box& known = specks_.box();
-    if (!whole_.clear(known)) return false;
-    for (int32_t y = known.y1; y <= known.y2; ++y)
-      std::ranges::copy(specks_.row(y), whole_.row(y).begin());
+    // Beyond them there is nothing but gaps.
+    const int32_t widest = width_for(reach_.columns()), highest = width_for(reach_.rows());
+    const pixel_box all = {near.x1 - widest, near.y1 - highest, near.x2 + widest,
+                           near.y2 + highest};
+    std::span<const uint32_t> found;
+    if (!run_.objects.tree().find(all, found) || !whole_.clear(all)) return false;
     for (uint32_t number : found) {
-      const trap_object& strip = *run_.objects.object(number);
-      if (&strip != &stencil_ && is_strip_of(stencil_, strip) &&
-          !change_pixels<SetBits>(strip, whole_)) {
+      const trap_object& object = *run_.objects.object(number);
+      const bool is_strip = is_strip_of(stencil_, object);
+      if (is_strip
+              ? !change_pixels<SetBits>(object, whole_)
+              : is_above(number) && hides(object) && !change_pixels<ClearBits>(object, whole_)) {
         return false;
       }
     }
@@ -405,14 +410,11 @@ class SpeckTraps {
       WideParts& part = wide_parts_[wide_count_];
       part.growth = growth;
       const int32_t width = width_for(growth.columns()), height = width_for(growth.rows());
-      // Beyond them there is nothing but gaps.
-      const pixel_box all = {near.x1 - width, near.y1 - height, near.x2 + width, near.y2 + height};
       const auto find = [&](Pixels& parts, uint32_t inverted) {
         if (!wide_.clear(all) || !parts.clear(near)) return false;
         for (int32_t y = all.y1; y <= all.y2; ++y) {
-          if (y >= known.y1 && y <= known.y2)
-            std::ranges::copy(whole_.row(y), wide_.at(known.x1, y));
-          for (uint32_t& word : wide_.row(y)) word ^= inverted;
+          std::ranges::transform(whole_.row(y), wide_.row(y).begin(),
+                                 [&](uint32_t word) { return word ^ inverted; });
         }
         clear_narrow(wide_, width, height);
         for (int32_t y = near.y1; y <= near.y2; ++y) {
@@ -954,6 +956,7 @@ bool abut(const pixel_box& a, const pixel_box& b) {
 
 bool find_strips(zone_run& run, const trap_object& object, std::vector<uint32_t>& strips) {
   strips = {uint32_t(run.objects.number_of(object))};
+  std::unordered_set<uint32_t> known(strips.begin(), strips.end());
   for (size_t i = 0; i < strips.size(); ++i) {
     const pixel_box box = run.objects.object(strips[i])->box;
     std::span<const uint32_t> found;
@@ -962,12 +965,11 @@ bool find_strips(zone_run& run, const trap_object& object, std::vector<uint32_t>
     for (uint32_t number : found) {
       const trap_object& other = *run.objects.object(number);
       if (other.first().kind == object.first().kind && is_strip_of(object, other) &&
-          abut(box, other.box) && std::ranges::count(strips, number) == 0) {
+          abut(box, other.box) && known.insert(number).second) {
         strips.push_back(number);
       }
     }
   }
-  std::ranges::sort(strips);
   return true;
 }
 
@@ -976,19 +978,22 @@ bool find_strips(zone_run& run, const trap_object& object, std::vector<uint32_t>
 bool judge_with_strips(zone_run& run, const trap_object& object, bool black, const Reach& reach,
                        Specks& specks) {
   if (object.first().kind != DlKind::stencil) return judge(run, object, black, reach, specks);
-  if (!std::ranges::binary_search(run.strips, run.objects.number_of(object))) {
-    if (!find_strips(run, object, run.strips)) return false;
-    trap_object whole = object;
-    std::vector<dl_member> pieces;
-    for (uint32_t number : run.strips) {
-      const trap_object& strip = *run.objects.object(number);
-      pieces.insert(pieces.end(), strip.pieces.begin(), strip.pieces.end());
-      whole.box = unite(whole.box, strip.box);
-    }
-    whole.pieces = pieces;
-    if (!judge(run, whole, black, reach, run.specks_of_strips)) return false;
+  if (const auto known = run.strips.extract(uint32_t(run.objects.number_of(object)))) {
+    specks = known.mapped();
+    return true;
   }
-  specks = run.specks_of_strips;
+  std::vector<uint32_t> strips;
+  if (!find_strips(run, object, strips)) return false;
+  trap_object whole = object;
+  std::vector<dl_member> pieces;
+  for (uint32_t number : strips) {
+    const trap_object& strip = *run.objects.object(number);
+    pieces.insert(pieces.end(), strip.pieces.begin(), strip.pieces.end());
+    whole.box = unite(whole.box, strip.box);
+  }
+  whole.pieces = pieces;
+  if (!judge(run, whole, black, reach, specks)) return false;
+  for (uint32_t number : std::span(strips).subspan(1)) run.strips.emplace(number, specks);
   return true;
 }
 

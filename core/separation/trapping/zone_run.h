@@ -3,7 +3,7 @@
 #pragma once
 
 #include <limits>
-#include <vector>
+#include <unordered_map>
 
 #include "core/devices/progress_dial.h"
 #include "core/separation/trapping/trap_painter.h"
@@ -57,9 +57,8 @@ struct zone_run {
   int64_t runs_of_specks = 0;  // of pixels, in the fine stencils so far
   int64_t stairs = 0;          // in the outlines of coarse ones that the plug-in traps
   bool black_crowd = false;    // of lines that cross on pictures
-  // Those of the picture that was judged last. Many drivers send one in strips.
-  std::vector<uint32_t> strips = {};
-  Specks specks_of_strips = {};
+  // Of the whole picture, for each strip that is still to come. Many drivers send one so.
+  std::unordered_map<uint32_t, Specks> strips = {};
 
   bool check(bool succeeded) { return !(failed |= !succeeded); }
   void count_object();

@@ -56,6 +56,7 @@ struct VePrim {
   std::optional<double> thickness;     // of an image, in pixels
   std::optional<double> mean_width;    // of a gradient
   std::optional<VeWidths> widths;      // of an image and its other pieces
+  std::optional<bool> goes_on_around;  // an image, with what lies beside it
 
   TrapObject object = 0;  // the program knows its colour and its box by this
   int32_t z_order = -1;

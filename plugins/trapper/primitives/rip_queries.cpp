@@ -88,6 +88,15 @@ VePrim* RipObjectsNear::next() {
   return prim;
 }
 
+std::optional<float> veDensityAt(const VePrim& image, GPS_point p) {
+  TrapPrimitive found = 0;
+  const int32_t answer = callbacks().trapcb_object_at_point(
+      host.context, image.object, image.object, p.x * ve().scale, p.y * ve().scale, &found);
+  if (answer <= 0) ve_fail(VE_FAILED);
+  if (!found) return {};
+  return float(answer - 1) / 100;
+}
+
 void veClaimPendingObject(VePrim& prim) {
   prim.object = std::exchange(ve().pending_object, 0);
   if (prim.object == 0) return;

@@ -110,6 +110,9 @@ class RipObjectsNear {
   TrapObject after_;
 };
 
+// Of an image, where it covers the point.
+std::optional<float> veDensityAt(const VePrim& image, GPS_point p);
+
 // Ties the pending object, if there is one, and the primitive to each other.
 void veClaimPendingObject(VePrim& prim);
 

@@ -195,16 +195,6 @@ void for_each_look(const PathRef& lines, double side, double stride, Each each) 
   }
 }
 
-// Of an image, where it covers the point.
-std::optional<float> density_at(const VePrim& image, GPS_point p) {
-  TrapPrimitive found = 0;
-  const int32_t answer = callbacks().trapcb_object_at_point(
-      host.context, image.object, image.object, p.x * ve().scale, p.y * ve().scale, &found);
-  if (answer <= 0) ve_fail(VE_FAILED);
-  if (!found) return {};
-  return float(answer - 1) / 100;
-}
-
 // Corners are wider, and a joint narrower, than the band that they belong to.
 void close_gaps(Vec<Piece>& pieces, double longest, bool are_bands = false) {
   for (size_t first = 0, end; first < pieces.size(); first = end) {
@@ -307,7 +297,7 @@ PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double
     const double size = kThin * reach;
     const auto [known, is_new] =
         light_places.try_emplace({std::floor(p.x / size), std::floor(p.y / size)});
-    if (is_new) known->second = density_at(image, p).value_or(kNoPicture) <= light;
+    if (is_new) known->second = veDensityAt(image, p).value_or(kNoPicture) <= light;
     return known->second;
   };
   const auto is_thin = [&](GPS_point p, GPS_point in) {

@@ -364,6 +364,50 @@ bool ends_dark(RipColour common) {
   return lightest < kPale && darkest > kDark;
 }
 
+// Programs make pictures of the pieces of a page that something transparent lies on, with the
+// lettering in them. Most of what lies beside such a piece goes on in it. Letters do, too, but
+// where they are cut they differ by their soft edge.
+bool goes_on_around(VePrim& image, VeVp& viewport) {
+  constexpr int kLooks = 64;
+  constexpr float kSame = 0.04f;
+  if (!vePrimIsRaster(image) || !callbacks().trapcb_density_below) return false;
+  if (image.goes_on_around) return *image.goes_on_around;
+  VePageGrid& grid = veGrid(viewport);
+  const VeArea& area = grid.area_of(image);
+  const std::span lines = area.outline().lines;
+  double all = 0, past = 0;
+  for (const VeLine& line : lines) all += length(line.to - line.from);
+  const double stride = all / kLooks;
+  double next = stride / 2;
+  struct Looks {
+    int same = 0, others = 0;
+  };
+  Map<TrapColour, Looks> beside;
+  for (const VeLine& line : lines) {
+    const double size = length(line.to - line.from);
+    for (; next < past + size; next += stride) {
+      const GPS_point p = between(line.from, line.to, (next - past) / size),
+                      side = turned_left(line.to - line.from) * (1.5 * rip_pixel() / size);
+      const bool on_left = area.contains(p + side);
+      if (on_left == area.contains(p - side)) continue;  // a clip is larger there
+      const GPS_point in = on_left ? p + side : p - side, out = on_left ? p - side : p + side;
+      const VePrim* other = grid.shown_at(out);
+      if (!other || vePrimIsIndeterminate(*other)) continue;
+      const RipColour colour = RipColour::of(*other);
+      Looks& looks = beside[colour.handle()];
+      if (looks.others > kLooks / 8) continue;
+      const float own = veDensityAt(image, in).value_or(kNoPicture);
+      (std::abs(own - colour.density()) < kSame ? looks.same : looks.others)++;
+    }
+    past += size;
+  }
+  Looks most;
+  for (const auto& [colour, looks] : beside) {
+    if (looks.same + looks.others > most.same + most.others) most = looks;
+  }
+  return image.goes_on_around.emplace(most.same > 2 * most.others);
+}
+
 }  // namespace
 
 float veDensityBelow(VePrim& prim) {
@@ -426,7 +470,10 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
                           !image_on_top && lies_only_beside(image, flat, viewport),
                           flat,
                           image};
-  if (have_one_ink(pair) || is_tint_of_flat(pair)) return SpreadReason::colours_need_no_trap;
+  if (have_one_ink(pair) || is_tint_of_flat(pair) ||
+      (image_on_top && goes_on_around(image, viewport))) {
+    return SpreadReason::colours_need_no_trap;
+  }
   if (is_gold_on_black(pair)) return SpreadReason::spreader_is_black;
   const TrapImageRule rule = rule_for(flat);
 
