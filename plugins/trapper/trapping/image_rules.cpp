@@ -16,8 +16,6 @@
 namespace rip::plugin::trapper {
 namespace {
 
-constexpr float kPale = 0.1f;  // nobody sees a trap of it
-
 struct ImagePair {
   RipColour flat, image;
   bool image_on_top;
@@ -353,7 +351,7 @@ void leave_only_black(SpreadColor& trap) {
 // As chrome lettering does, from white to a colour. Black ink is on the plate of the black around
 // it, where nothing can open.
 bool ends_dark(RipColour common) {
-  constexpr float kDark = 0.3f;
+  constexpr float kPale = 0.1f, kDark = 0.3f;
   const RipColour strongest = strongest_colour(common);
   float lightest = 0, darkest = 0;
   for (int32_t i = 0; i < separation_count(); i++) {
@@ -362,6 +360,14 @@ bool ends_dark(RipColour common) {
     darkest += tint_density(i, strongest.value(i).value_or(0));
   }
   return lightest < kPale && darkest > kDark;
+}
+
+// As smooth blends begin that come from white.
+bool is_nearly_white(RipColour colour) {
+  constexpr float kNearly = 0.1f;
+  for (int32_t i = 0; i < separation_count(); i++)
+    if (colour.value(i).value_or(0) > kNearly) return false;
+  return true;
 }
 
 // Programs make pictures of the pieces of a page that something transparent lies on, with the
@@ -447,7 +453,7 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   if (widths.narrow > kManyTraps * trap) return false;
   const RipColour common = common_colour(info.upper());
   if (common.merges()) return false;
-  if (common.density() < kPale && widths.finest > kSomeTraps * trap) return false;
+  if (is_nearly_white(common) && widths.finest > kSomeTraps * trap) return false;
   info.ends_dark = vePrimIsGradient(info.upper()) && ends_dark(common);
   const float density = veDensityOnGround(info.lower(), info.upper(), common, viewport);
   if (common.density() >= density && !flat.has_opaque()) return false;
