@@ -358,6 +358,13 @@ class Jobs(Printing):
                     page(begin + commands(f"&a{90 * turns}P") + block(400 + x, 300 + y) + more + end + plain),
                     page(commands(f"&l{turns}O") + block(400, 300) + more) | page(plain), 1)
 
+    def test_old_plotters_have_umlauts(self):
+        """Their programs choose them by other commands than those for printers."""
+        label = b"IN;SP1;%bPU500,500;LB[\\]{|}~\3;"
+        wanted = self.page(label % b"SD1,39;")
+        for choice in b"CS33;", b"CA33;SA;":
+            numpy.testing.assert_array_equal(self.page(label % choice), wanted)
+
     def test_a_program_goes_on_behind_the_file(self):
         self.pages(b"1 2 (IN;PD9,2!,9,-;ZZ1,2) /HPGLDecode filter cvx exec (a) /ESCPDecode filter cvx exec "
                    b"(a) /PCLDecode filter cvx exec countdictstack pstack "

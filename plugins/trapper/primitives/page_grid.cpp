@@ -196,16 +196,21 @@ VePrim* VePageGrid::shown_at(GPS_point p) {
   return top_of(members_at(p), p, [](const VePrim&) { return true; });
 }
 
-// Glyphs are many, and made anew in no time.
+// Glyphs are many, and made anew in no time. But who compares some of them needs several at once.
 const VeArea& VePageGrid::area_of(VePrim& prim) {
   Owned<VeArea>& kept = areas_[size_t(prim.z_order)];
   if (kept) return *kept;
-  const bool is_text = vePrimText(prim);
-  if (is_text && std::exchange(last_text_, &prim) == &prim) return glyph_;
-  if (!is_text) kept = make_owned<VeArea>();
-  VeArea& area = is_text ? glyph_ : *kept;
-  area.assign(veCutPrim({&prim}, page_).outlines);
-  return area;
+  if (!vePrimText(prim)) {
+    kept = make_owned<VeArea>();
+    kept->assign(veCutPrim({&prim}, page_).outlines);
+    return *kept;
+  }
+  const auto known = std::ranges::find(glyphs_, &prim, &Glyph::prim);
+  if (known != glyphs_.end()) return known->area;
+  Glyph& glyph = glyphs_[next_glyph_++ % glyphs_.size()];
+  glyph.area.assign(veCutPrim({&prim}, page_).outlines);
+  glyph.prim = &prim;
+  return glyph.area;
 }
 
 Vec<VePrim*> VePageGrid::in(const GPS_shape& cells, const GPS_box& box,

@@ -2,6 +2,8 @@
 // and the box of a long line meets nearly all others.
 #pragma once
 
+#include <array>
+
 #include "plugins/trapper/graphics/shape.h"
 #include "plugins/trapper/primitives/area.h"
 
@@ -45,7 +47,7 @@ class VePageGrid {
   // What one sees at this point, but for what overprints.
   VePrim* shown_at(GPS_point p);
 
-  // What its croppers leave of a primitive. Good until the next call.
+  // What its croppers leave of a primitive. Good until many letters more were asked for.
   const VeArea& area_of(VePrim& prim);
 
  private:
@@ -74,8 +76,12 @@ class VePageGrid {
   Vec<uint32_t> found_in_;                       // the last search that has found each
   uint32_t searches_ = 0;
   Vec<Owned<VeArea>> areas_;  // those that were asked for
-  VeArea glyph_;
-  const VePrim* last_text_ = nullptr;  // whose area that is
+  struct Glyph {
+    const VePrim* prim = nullptr;
+    VeArea area;
+  };
+  std::array<Glyph, 32> glyphs_;  // the latest
+  size_t next_glyph_ = 0;
 };
 
 }  // namespace rip::plugin::trapper
