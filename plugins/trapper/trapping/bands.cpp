@@ -107,8 +107,9 @@ class BandSeer {
   bool has_trap_with_seen() const {
     if (!seen_ || vePrimIsIndeterminate(*seen_)) return seen_;
     const RipColour colour = RipColour::of(prim_), other = RipColour::of(*seen_);
-    // The inks under a rich black stay back from white.
-    return colour.is_black() ? other.is_white() : veColorsRequireTrap(colour, other);
+    // The inks under a rich black stay back from whatever lies beside it.
+    if (!colour.is_black()) return veColorsRequireTrap(colour, other);
+    return other.is_white() || (colour.super_black_separation() && !other.is_black());
   }
 
   // Not much less than a whole one where a little more width would leave that, but half of the
