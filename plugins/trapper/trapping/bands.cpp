@@ -42,7 +42,7 @@ class BandSeer {
     const auto alike =
         std::ranges::count_if(widths_, [&](double width) { return is_like(width, usual); });
     // Crescents get thinner, contours don't.
-    const bool gets_thin = !is_like(widths_[widths_.size() / 16], usual);
+    const bool gets_thin = !is_like(widths_[widths_.size() / 8], usual);
     if (gets_thin || usual < kHairline || 2 * size_t(alike) < edges_) return {};
     return {usual, trap_for(usual), has_room(2 * usual + rip_pixel())};
   }
