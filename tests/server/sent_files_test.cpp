@@ -176,6 +176,8 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
   const std::pair<const char*, std::string> kFormats[] = {
       {"PNG", "\x89PNG\r\n\x1A\n"},
       {"WEBP", "RIFF\x24\0\0\0WEBPVP8 "s},
+      {"CDR", "RIFF\x24\0\0\0CDR9vrsn"s},
+      {"JP2", "\0\0\0\x0CjP  \r\n\x87\n"s},
       {"PSD", "8BPS\0\1"s},
       {"ZIP", "PK\3\4"},
       {"SVG", "<svg xmlns"},

@@ -41,8 +41,9 @@ class BandSeer {
     const double usual = widths_[widths_.size() / 2];
     const auto alike =
         std::ranges::count_if(widths_, [&](double width) { return is_like(width, usual); });
-    // Crescents get thinner, contours don't.
-    const bool gets_thin = !is_like(widths_[widths_.size() / 8], usual);
+    // Crescents get thinner, contours don't, but where one place was rounded.
+    const size_t rounded = 5 * size_t(alike) >= 4 * edges_;
+    const bool gets_thin = !is_like(widths_[std::max(widths_.size() / 16, rounded)], usual);
     if (gets_thin || usual < kHairline || 2 * size_t(alike) < edges_) return {};
     return {usual, trap_for(usual), has_room(2 * usual + rip_pixel())};
   }
