@@ -374,7 +374,7 @@ bool is_nearly_white(RipColour colour) {
 // lettering in them. Most of what lies beside such a piece goes on in it. Letters do, too, but
 // where they are cut they differ by their soft edge.
 bool goes_on_around(VePrim& image, VeVp& viewport) {
-  constexpr int kLooks = 64;
+  constexpr int kLooks = 64, kFew = 3;
   constexpr float kSame = 0.04f;
   if (!vePrimIsRaster(image) || !callbacks().trapcb_density_below) return false;
   if (image.goes_on_around) return *image.goes_on_around;
@@ -411,7 +411,7 @@ bool goes_on_around(VePrim& image, VeVp& viewport) {
   for (const auto& [colour, looks] : beside) {
     if (looks.same + looks.others > most.same + most.others) most = looks;
   }
-  return image.goes_on_around.emplace(most.same > 2 * most.others);
+  return image.goes_on_around.emplace(most.same > std::max(2 * most.others, kFew));
 }
 
 }  // namespace
