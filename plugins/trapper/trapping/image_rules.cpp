@@ -457,6 +457,12 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   info.ends_dark = vePrimIsGradient(info.upper()) && ends_dark(common);
   const float density = veDensityOnGround(info.lower(), info.upper(), common, viewport);
   if (common.density() >= density && !flat.has_opaque()) return false;
+  // Round a dark one with a few light parts a rim of these would show.
+  constexpr float kMuchDarker = 2.5f;
+  if (vePrimIsRaster(info.upper()) && veDensityBelow(info.upper()) > kMuchDarker * density &&
+      !flat.has_opaque()) {
+    return false;
+  }
   image = common;
   return true;
 }
