@@ -96,10 +96,30 @@ bool build_truetype(Character& character, const gstate_text& text, int32_t glyph
          tt_build_char(character, glyph);
 }
 
+// The usual fonts have some letters under their newer names alone, and plots with Greek or Baltic
+// text ask for the older ones.
+const ps_object* find_under_newer_name(const ps_object& char_strings, const ps_object& key) {
+  constexpr std::pair<std::string_view, std::string_view> kNewer[] = {
+      {"sigma1", "uni03C2"},        {"mugreek", "uni03BC"},       {"Deltagreek", "uni0394"},
+      {"Omegagreek", "uni03A9"},    {"Omega", "uni2126"},         {"logicaland", "uni2227"},
+      {"logicalor", "uni2228"},     {"circleplus", "uni2295"},    {"dbar", "dcroat"},
+      {"Gcedilla", "Gcommaaccent"}, {"gcedilla", "gcommaaccent"}, {"Kcedilla", "Kcommaaccent"},
+      {"kcedilla", "kcommaaccent"}, {"Lcedilla", "Lcommaaccent"}, {"lcedilla", "lcommaaccent"},
+      {"Ncedilla", "Ncommaaccent"}, {"ncedilla", "ncommaaccent"}, {"Rcedilla", "Rcommaaccent"},
+      {"rcedilla", "rcommaaccent"}, {"Tcedilla", "Tcommaaccent"}, {"tcedilla", "tcommaaccent"}};
+  if (!key.is(PsType::name)) return nullptr;
+  const auto* found =
+      std::ranges::find(kNewer, key.name->text(), [](const auto& names) { return names.first; });
+  if (found == std::end(kNewer)) return nullptr;
+  name_record* name = lookup_name(found->second);
+  return name ? dict_lookup(char_strings, ps_name(name)) : nullptr;
+}
+
 bool build_from_char_strings(Character& character) {
   const gstate_text text = current_gstate->text;
   if (!text.char_strings.is(PsType::dict)) return invalid_font();
   const ps_object* entry = dict_lookup(text.char_strings, character.key);
+  if (!entry) entry = find_under_newer_name(text.char_strings, character.key);
   if (!entry) {
     if (take_as_notdef(character, text)) return true;
     entry = dict_lookup(text.char_strings, character.key);

@@ -69,6 +69,21 @@ TEST_F(FontFilesTest, indexed_fonts_draw_as_their_source) {
   EXPECT_EQ(outline(std::string("/I findfont") + kDrawn), wanted);
 }
 
+// Plots with Greek or Baltic text ask for them.
+TEST_F(FontFilesTest, letters_answer_to_their_older_names) {
+  const auto drawn = [&](const std::string& name) {
+    return outline("/Times-Roman findfont dup length dict copy dup /Encoding 256 array dup 0 /" +
+                   name +
+                   " put put dup /FID undef /O exch definefont 40 scalefont setfont <00> "
+                   "false charpath");
+  };
+  for (const auto& [old, newer] :
+       {std::pair("sigma1", "uni03C2"), {"mugreek", "uni03BC"}, {"Gcedilla", "Gcommaaccent"}}) {
+    EXPECT_EQ(drawn(old), drawn(newer)) << old;
+    EXPECT_NE(drawn(old), drawn(".notdef")) << old;
+  }
+}
+
 TEST_F(FontFilesTest, broken_indexed_files) {
   const std::string sound = indexed_file_of({{0, "\x8b\x8c\x0d\x0e"}});
   const std::tuple<std::string, const char*, const char*> kCases[] = {
