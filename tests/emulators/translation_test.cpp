@@ -126,6 +126,7 @@ TEST_F(Translating, Pcl) {
                 {"\033&a+10h10h-1.25V\033&d@\033(s.5V\033&l-1X",
                  "10 Rxdp\n10 xdp\n-1.25 Rydp\n0 uldis\n0.5 pfht\n-1 ncopies\n"},
                 {"\033(s 9.5v 9.5V", "9.5 pfht\n9.5 pfht\n"},
+                {"\033&t83Pa\033&t0Pb", "(a) s\n(b) s\n"},
                 {"\033(8U\033)3@\033*p" + times(30, "9") + "X",
                  "7667720 pfid\n4194307 sfid\n2147483647 xdt\n"},
                 {"\033&u600D\033*p+300x1200Y\033*c60a3b0P\033&a9H\033E\033*p9X",

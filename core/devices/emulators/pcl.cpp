@@ -196,6 +196,7 @@ class Pcl {
     } else if (byte <= ' ' && kControlNames[byte]) {
       write_name(kControlNames[byte], text);
     } else {
+      if (in_utf8_ && byte > '~') warn_of_utf8(text);
       run_.add(byte, text);
     }
   }
@@ -215,6 +216,12 @@ class Pcl {
   void leave_out_picture(TranslatedText& text) {
     if (std::exchange(lacks_picture_, true)) return;
     text.complain("%%%%[ Warning: The page lacks its colour pictures: send PostScript ]%%%%\n");
+  }
+
+  void warn_of_utf8(TranslatedText& text) {
+    if (std::exchange(has_utf8_, true)) return;
+    text.complain(
+        "%%%%[ Warning: Accents are wrong: the text is in UTF-8, send it in 8 bits ]%%%%\n");
   }
 
   // ---- Job control
@@ -242,7 +249,7 @@ class Pcl {
     plotting_ = false;
     is_loading_ = false;
     loaded.forget_temporary();
-    in_colour_ = false;
+    in_colour_ = in_utf8_ = false;
     units_ = kUsualUnits;
     units_outside_ = 0;
     write_name("dv", text);
@@ -348,6 +355,9 @@ class Pcl {
       return write_font_choice(terminator, text);
     }
     if (parameter_ == '&') follow_units(terminator);
+    if (parameter_ == '&' && group_ == 't' && terminator == 'P') {
+      in_utf8_ = number_.whole == 83 || number_.whole == 1008;
+    }
     if (parameter_ == '&' && group_ == 'f') note_macro(terminator);
     if (parameter_ != '&' && !in_macro()) note_font_or_pattern(terminator);
     const Command* command = find_command(parameter_, group_, terminator);
@@ -461,6 +471,8 @@ class Pcl {
   bool lacks_drawing_ = false;  // and has said so
   bool in_colour_ = false;      // as pictures are, which are passed over, too
   bool lacks_picture_ = false;
+  bool in_utf8_ = false;        // as business systems send their text, which is read byte by byte
+  bool has_utf8_ = false;       // and has said so
   size_t matched_ = 0;          // letters of kJobPrefix
   double units_ = kUsualUnits;  // of measure, an inch
   double units_outside_ = 0;    // of a macro that is being defined, else 0
