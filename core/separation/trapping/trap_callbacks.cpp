@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -176,10 +177,15 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
                                TrapPrimitive* found) {
   if (!run->objects.object(from) || std::isnan(x) || std::isnan(y)) return answer(false);
   const int32_t column = device_pixel(x / run->scale.x), row = device_pixel(y / run->scale.y);
-  for (TrapObject number = from; number > 0 && number >= last; --number) {
+  const pixel_box pixel = {column, row, column, row};
+  std::span<const uint32_t> numbers;
+  if (!run->objects.tree().find(pixel, numbers)) return answer(false);
+  int32_t pattern = 0;
+  for (const uint32_t number : numbers | std::views::reverse) {
+    if (number > from || number < last) continue;
     trap_object& object = *run->objects.object(number);
-    pixel_box pixel;
-    if (!object.primitive || !intersect(object.box, {column, row, column, row}, pixel)) continue;
+    if (!object.primitive && object.first().state->pattern) pattern = 100'000;
+    if (!object.primitive) continue;
     for (const dl_member& piece : object.pieces) {
       bool covers = object.is_background();
       if (!covers && !object_covers(*piece.object, column, row, covers)) return answer(false);
@@ -187,7 +193,7 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
       float density = 0;
       if (object.is_varied() && !run->objects.find_density(object, pixel, density))
         return answer(false);
-      return answer(found, object.primitive) + int32_t(100 * density);
+      return answer(found, object.primitive) + int32_t(100 * density) + pattern;
     }
   }
   return answer(found, 0);

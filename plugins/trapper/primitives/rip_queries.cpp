@@ -88,13 +88,28 @@ VePrim* RipObjectsNear::next() {
   return prim;
 }
 
+namespace {
+
+int32_t ask_at(GPS_point p, TrapObject first, TrapObject last, TrapPrimitive& found) {
+  const int32_t answer = callbacks().trapcb_object_at_point(
+      host.context, first, last, p.x * ve().scale, p.y * ve().scale, &found);
+  if (answer <= 0) ve_fail(VE_FAILED);
+  return answer - 1;
+}
+
+}  // namespace
+
 std::optional<float> veDensityAt(const VePrim& image, GPS_point p) {
   TrapPrimitive found = 0;
-  const int32_t answer = callbacks().trapcb_object_at_point(
-      host.context, image.object, image.object, p.x * ve().scale, p.y * ve().scale, &found);
-  if (answer <= 0) ve_fail(VE_FAILED);
+  const int32_t density = ask_at(p, image.object, image.object, found);
   if (!found) return {};
-  return float(answer - 1) / 100;
+  return float(density) / 100;
+}
+
+bool veHasPatternBelow(const VePrim& prim, GPS_point p) {
+  constexpr int32_t kPattern = 100'000;
+  TrapPrimitive found = 0;
+  return ask_at(p, prim.object, 1, found) >= kPattern;
 }
 
 void veClaimPendingObject(VePrim& prim) {

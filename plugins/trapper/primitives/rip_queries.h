@@ -112,6 +112,8 @@ class RipObjectsNear {
 
 // Of an image, where it covers the point.
 std::optional<float> veDensityAt(const VePrim& image, GPS_point p);
+// Which has no primitive, and lies on whatever covers that point.
+bool veHasPatternBelow(const VePrim& prim, GPS_point p);
 
 // Ties the pending object, if there is one, and the primitive to each other.
 void veClaimPendingObject(VePrim& prim);

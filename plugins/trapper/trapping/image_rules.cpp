@@ -403,7 +403,10 @@ bool goes_on_around(VePrim& image, VeVp& viewport) {
       Looks& looks = beside[colour.handle()];
       if (looks.others > kLooks / 8) continue;
       const float own = veDensityAt(image, in).value_or(kNoPicture);
-      (std::abs(own - colour.density()) < kSame ? looks.same : looks.others)++;
+      // Of a pattern with gaps one doesn't see the marks, and the ground would run through them.
+      const bool goes_on =
+          std::abs(own - colour.density()) < kSame || veHasPatternBelow(image, out);
+      (goes_on ? looks.same : looks.others)++;
     }
     past += size;
   }
