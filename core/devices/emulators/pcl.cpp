@@ -218,6 +218,13 @@ class Pcl {
     text.complain("%%%%[ Warning: The page lacks its colour pictures: send PostScript ]%%%%\n");
   }
 
+  // Of a palette, by its number. Light text on dark panels would be black, too.
+  void look_for_colour(TranslatedText& text) {
+    if (!in_colour_ || number_.integer() == black_ || std::exchange(lacks_colours_, true)) return;
+    text.complain(
+        "%%%%[ Warning: The page lacks its colours, and is all black: send PostScript ]%%%%\n");
+  }
+
   void warn_of_utf8(TranslatedText& text) {
     if (std::exchange(has_utf8_, true)) return;
     text.complain(
@@ -363,6 +370,9 @@ class Pcl {
     const Command* command = find_command(parameter_, group_, terminator);
     if (parameter_ == '*' && group_ == 'r' && terminator == 'U') {
       in_colour_ = std::abs(number_.integer()) > 1;
+      black_ = number_.integer() < 0 ? 7 : 0;
+    } else if (parameter_ == '*' && group_ == 'v' && terminator == 'S') {
+      look_for_colour(text);
     } else if (in_colour_ && parameter_ == '*' && group_ == 'b' && terminator == 'W') {
       leave_out_picture(text);
       return begin_data(nullptr, text);
@@ -471,6 +481,8 @@ class Pcl {
   bool lacks_drawing_ = false;  // and has said so
   bool in_colour_ = false;      // as pictures are, which are passed over, too
   bool lacks_picture_ = false;
+  int64_t black_ = 0;  // in the palette
+  bool lacks_colours_ = false;
   bool in_utf8_ = false;        // as business systems send their text, which is read byte by byte
   bool has_utf8_ = false;       // and has said so
   size_t matched_ = 0;          // letters of kJobPrefix
