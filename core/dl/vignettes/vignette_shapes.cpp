@@ -124,8 +124,10 @@ bool ShapeRun::next_is_strip(const shape_tolerances& tolerances) {
   const auto stays = [](double moved, double grown, double tolerance) {
     return std::max(std::abs(moved), std::abs(grown)) < tolerance;
   };
+  // They may overlap, so that no gap shows between them.
   const auto follows = [](double moved, double grown, double size, double tolerance) {
-    return std::abs(std::abs(moved) - size) < tolerance && std::abs(grown) < kRounding * tolerance;
+    return std::abs(moved) > tolerance && std::abs(moved) < size + tolerance &&
+           std::abs(grown) < kRounding * tolerance;
   };
   return (tried_.match_flags & kFigureMoved) &&
          ((stays(step.x, growth.x, place.x) && follows(step.y, growth.y, middle.y, place.y)) ||
