@@ -499,6 +499,8 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
   info.from_image_side = asks_image;
   info.centre_line = !(asks_image && pair.only_beside) && is_shared(rule, pair);
   if (!asks_image) {
+    // The main inks of a ground alone would be another colour beside it.
+    if (image_on_top) veLeaveOtherInks(veFillSpreadColor(pair.flat), false);
     // Where the image has more of an ink, or what lies between the two does, that stays.
     ve().spread_colour->overprint = SpreadColor::kAddsToPicture;
   } else if (pair.only_beside) {
