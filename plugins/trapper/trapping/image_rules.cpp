@@ -370,10 +370,9 @@ bool is_nearly_white(RipColour colour) {
   return true;
 }
 
-// Programs make pictures of the pieces of a page that something transparent lies on, with the
-// lettering in them. Most of what lies beside such a piece goes on in it. Letters do, too, but
-// where they are cut they differ by their soft edge.
-bool goes_on_around(VePrim& image, VeVp& viewport) {
+}  // namespace
+
+bool veGoesOnAround(VePrim& image, VeVp& viewport) {
   constexpr int kLooks = 64, kFew = 3;
   constexpr float kSame = 0.04f;
   if (!vePrimIsRaster(image) || !callbacks().trapcb_density_below) return false;
@@ -416,8 +415,6 @@ bool goes_on_around(VePrim& image, VeVp& viewport) {
   }
   return image.goes_on_around.emplace(most.same > std::max(2 * most.others, kFew));
 }
-
-}  // namespace
 
 float veDensityBelow(VePrim& prim) {
   if (!callbacks().trapcb_density_below) return 0;
@@ -486,7 +483,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
                           flat,
                           image};
   if (have_one_ink(pair) || is_tint_of_flat(pair) ||
-      (image_on_top && goes_on_around(image, viewport))) {
+      (image_on_top && veGoesOnAround(image, viewport))) {
     return SpreadReason::colours_need_no_trap;
   }
   if (is_gold_on_black(pair)) return SpreadReason::spreader_is_black;

@@ -19,4 +19,9 @@ constexpr float kNoPicture = 666;  // where it lies on none
 // same whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
 SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport);
 
+// Programs make pictures of the pieces of a page that something transparent lies on, with the
+// lettering in them, and of soft shadows with their ground. Most of what lies beside such a piece
+// goes on in it. Letters do, too, but where they are cut they differ by their soft edge.
+bool veGoesOnAround(VePrim& image, VeVp& viewport);
+
 }  // namespace rip::plugin::trapper

@@ -7,6 +7,7 @@
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/bands.h"
 #include "plugins/trapper/trapping/borders.h"
+#include "plugins/trapper/trapping/image_rules.h"
 #include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/real_choke.h"
 #include "plugins/trapper/trapping/spread_path.h"
@@ -164,6 +165,7 @@ PathRef ends_along(const PathRef& edge, const PathRef& ends, const VeOutline& ne
 // has nothing. The object spreads over it by what is missing.
 void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                        VeVp& viewport) {
+  if (veGoesOnAround(info.spreader, viewport)) return;
   const GPS_box box = clip_box(edge, line_width);
   const PathRef ends = end_of_images(info, box, viewport);
   if (ends->empty()) return;
