@@ -1,6 +1,9 @@
 // Drawing one character: from the cache, or by running its program.
 #include "core/fonts/render_char.h"
 
+#include <algorithm>
+#include <charconv>
+
 #include "core/colour/color_chain.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
@@ -10,6 +13,7 @@
 #include "core/fonts/composite/bitmap_glyphs.h"
 #include "core/fonts/composite/cid_glyphs.h"
 #include "core/fonts/fonts.h"
+#include "core/fonts/truetype/glyph_list.h"
 #include "core/fonts/truetype/truetype.h"
 #include "core/fonts/type1/font_programs.h"
 #include "core/graphics/painting_stats.h"
@@ -108,11 +112,21 @@ const ps_object* find_under_newer_name(const ps_object& char_strings, const ps_o
       {"Ncedilla", "Ncommaaccent"}, {"ncedilla", "ncommaaccent"}, {"Rcedilla", "Rcommaaccent"},
       {"rcedilla", "rcommaaccent"}, {"Tcedilla", "Tcommaaccent"}, {"tcedilla", "tcommaaccent"}};
   if (!key.is(PsType::name)) return nullptr;
+  const auto shape_called = [&](std::string_view other) -> const ps_object* {
+    name_record* name = other.empty() ? nullptr : lookup_name(other);
+    return name ? dict_lookup(char_strings, ps_name(name)) : nullptr;
+  };
+  // Others ask by the number of the character.
+  const std::string_view own = key.name->text();
+  if (uint32_t code = 0;
+      own.size() == 7 && own.starts_with("uni") &&
+      std::from_chars(own.data() + 3, own.data() + 7, code, 16).ptr == own.data() + 7) {
+    return shape_called(glyph_name_for_code(code));
+  }
   const auto* found =
       std::ranges::find(kNewer, key.name->text(), [](const auto& names) { return names.first; });
   if (found == std::end(kNewer)) return nullptr;
-  name_record* name = lookup_name(found->second);
-  return name ? dict_lookup(char_strings, ps_name(name)) : nullptr;
+  return shape_called(found->second);
 }
 
 bool build_from_char_strings(Character& character) {

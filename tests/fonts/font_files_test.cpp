@@ -70,15 +70,17 @@ TEST_F(FontFilesTest, indexed_fonts_draw_as_their_source) {
 }
 
 // Plots with Greek or Baltic text ask for them.
-TEST_F(FontFilesTest, letters_answer_to_their_older_names) {
+TEST_F(FontFilesTest, letters_answer_to_their_other_names) {
   const auto drawn = [&](const std::string& name) {
     return outline("/Times-Roman findfont dup length dict copy dup /Encoding 256 array dup 0 /" +
                    name +
                    " put put dup /FID undef /O exch definefont 40 scalefont setfont <00> "
                    "false charpath");
   };
-  for (const auto& [old, newer] :
-       {std::pair("sigma1", "uni03C2"), {"mugreek", "uni03BC"}, {"Gcedilla", "Gcommaaccent"}}) {
+  for (const auto& [old, newer] : {std::pair("sigma1", "uni03C2"),
+                                   {"mugreek", "uni03BC"},
+                                   {"Gcedilla", "Gcommaaccent"},
+                                   {"uni0161", "scaron"}}) {
     EXPECT_EQ(drawn(old), drawn(newer)) << old;
     EXPECT_NE(drawn(old), drawn(".notdef")) << old;
   }

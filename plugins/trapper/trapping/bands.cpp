@@ -287,6 +287,7 @@ PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double
   const float ground = info.spreader_colour.density();
   const float light = std::max(ground / kDarker, std::min(ground / kDarkerThanPale, kPale));
   const bool is_light = veDensityBelow(image) <= light;
+  if (!is_light && !vePrimIsRaster(image)) return edge;  // blends are even, and slow to ask
   const double reach = line_width / 2, stride = std::max(reach, 2 * rip_pixel());
   VePageGrid& grid = veGrid(viewport);
   const auto shows = [&](GPS_point p) {

@@ -370,6 +370,14 @@ bool is_nearly_white(RipColour colour) {
   return true;
 }
 
+// So much that none of the picture can be that colour.
+bool has_more_of_an_ink(RipColour common, RipColour colour) {
+  constexpr float kMore = 0.1f;
+  for (int32_t i = 0; i < separation_count(); i++)
+    if (common.value(i).value_or(0) > colour.value(i).value_or(0) + kMore) return true;
+  return false;
+}
+
 }  // namespace
 
 bool veGoesOnAround(VePrim& image, VeVp& viewport) {
@@ -410,10 +418,15 @@ bool veGoesOnAround(VePrim& image, VeVp& viewport) {
     past += size;
   }
   Looks most;
+  RipColour main;
   for (const auto& [colour, looks] : beside) {
-    if (looks.same + looks.others > most.same + most.others) most = looks;
+    if (looks.same + looks.others > most.same + most.others) {
+      most = looks;
+      main = RipColour(colour);
+    }
   }
-  return image.goes_on_around.emplace(most.same > std::max(2 * most.others, kFew));
+  return image.goes_on_around.emplace(most.same > std::max(2 * most.others, kFew) &&
+                                      !has_more_of_an_ink(common_colour(image), main));
 }
 
 float veDensityBelow(VePrim& prim) {
