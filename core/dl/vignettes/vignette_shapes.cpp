@@ -53,6 +53,36 @@ FigureKind vignette_classify_stroke(const vignette_shape& shape) {
   return path_is_line(shape.outer) && square ? FigureKind::line : FigureKind::other;
 }
 
+// Programs that write whole hundredths of a millimetre put each corner a little beside its place.
+shape_tolerances rounded_corners(shape_tolerances tolerances) {
+  tolerances.position = tolerances.position * 24;
+  return tolerances;
+}
+
+bool is_quadrangle(const path_figure& figure) {
+  return figure.count == 4 && std::ranges::none_of(figure.segments(), &figure_segment::curve);
+}
+
+FigureKind vignette_classify_area(const path_figure& figure, const shape_tolerances& tolerances) {
+  const FigureKind kind = path_figure_kind(figure, tolerances);
+  return kind == FigureKind::other && is_quadrangle(figure) &&
+                 path_is_rectangle(figure, rounded_corners(tolerances))
+             ? FigureKind::parallelogram
+             : kind;
+}
+
+// A slanted one, whose corners are rounded.
+bool is_next_strip(const path_figure& before, const path_figure& now,
+                   const shape_tolerances& tolerances) {
+  if (!is_quadrangle(before) || !is_quadrangle(now)) return false;
+  const shape_tolerances rounded = rounded_corners(tolerances);
+  const ps_point step = box_centre(now.box) - box_centre(before.box);
+  for (int i = 0; i < 4; ++i) {
+    if (!near(now.all[i].from - before.all[i].from, step, rounded.position)) return false;
+  }
+  return !near(step, {0, 0}, rounded.position) && path_has_step_side(now, step, rounded);
+}
+
 bool same_pen(const vignette_pen& a, const vignette_pen& b) {
   const ps_matrix &m = a.matrix, &n = b.matrix;
   return a.cap == b.cap && a.join == b.join && m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d;
@@ -113,25 +143,28 @@ bool ShapeRun::step(VignetteStep kind, uint8_t match) {
   return true;
 }
 
-// Programs that write whole hundredths of a millimetre make the strips of a blend by turns a little
-// higher and lower.
 bool ShapeRun::next_is_strip(const shape_tolerances& tolerances) {
-  constexpr double kRounding = 24;  // times the tolerance of a place
+  if (!(tried_.match_flags & kFigureMoved)) return false;
+  if (tried_.kind == FigureKind::parallelogram)
+    return is_next_strip(last().outer, next().outer, tolerances);
   const ps_box &before = last().outer.box, &now = next().outer.box;
   const ps_point step = box_centre(now) - box_centre(before);
   const ps_point growth = box_size(now) - box_size(before);
   const ps_point middle = (box_size(now) + box_size(before)) * 0.5, place = tolerances.position;
+  const ps_point rounding = rounded_corners(tolerances).position;
   const auto stays = [](double moved, double grown, double tolerance) {
     return std::max(std::abs(moved), std::abs(grown)) < tolerance;
   };
   // They may overlap, so that no gap shows between them.
-  const auto follows = [](double moved, double grown, double size, double tolerance) {
+  const auto follows = [](double moved, double grown, double size, double tolerance,
+                          double uneven) {
     return std::abs(moved) > tolerance && std::abs(moved) < size + tolerance &&
-           std::abs(grown) < kRounding * tolerance;
+           std::abs(grown) < uneven;
   };
-  return (tried_.match_flags & kFigureMoved) &&
-         ((stays(step.x, growth.x, place.x) && follows(step.y, growth.y, middle.y, place.y)) ||
-          (stays(step.y, growth.y, place.y) && follows(step.x, growth.x, middle.x, place.x)));
+  return (stays(step.x, growth.x, place.x) &&
+          follows(step.y, growth.y, middle.y, place.y, rounding.y)) ||
+         (stays(step.y, growth.y, place.y) &&
+          follows(step.x, growth.x, middle.x, place.x, rounding.x));
 }
 
 // The first two shapes set the steps; behind a frame the next two set that of the size.
@@ -160,8 +193,8 @@ bool ShapeRun::vignette_match_frame(uint8_t match, const shape_tolerances& toler
 
 bool ShapeRun::vignette_compare_shapes(const shape_tolerances& tolerances) {
   const path_figure &before = last().outer, &now = next().outer;
-  if (tried_.kind == FigureKind::upright_rectangle &&
-      path_figure_kind(now, tolerances) == tried_.kind && next_is_strip(tolerances)) {
+  if (is_rectangle(tried_.kind) && vignette_classify_area(now, tolerances) == tried_.kind &&
+      next_is_strip(tolerances)) {
     return step(VignetteStep::move, kFigureMoved);
   }
   const uint8_t match = path_compare_transformed(before, now, tried_.match_flags | kFigureIdentical,
@@ -222,7 +255,7 @@ bool ShapeRun::continues(const shape_tolerances& tolerances) {
   if (before.stroked != now.stroked || state_.complete) return false;
   if (state_.count == 1) {
     tried_.kind = before.stroked ? vignette_classify_stroke(before)
-                                 : path_figure_kind(before.outer, tolerances);
+                                 : vignette_classify_area(before.outer, tolerances);
   }
   if (before.ring || now.ring) return vignette_compare_rings(tolerances);
   if (!steps_agree(tolerances)) return false;
