@@ -167,7 +167,6 @@ void end_watched_call() {
 }
 
 void end_process(int status) {
-  start_waiting_programs();
   std::fflush(nullptr);
   end_process_at_once(status);
 }

@@ -17,9 +17,7 @@
 #include <climits>
 #include <csignal>
 #include <cstdlib>
-#include <deque>
 #include <fstream>
-#include <mutex>
 #include <thread>
 
 #include "platform/clock.h"
@@ -201,83 +199,17 @@ Error run_program(const std::vector<std::string>& arguments, int& status) {
   return Error::none;
 }
 
-namespace {
-
-Error start_in(const std::vector<std::string>& arguments, const std::string& folder, pid_t& child) {
+Error start_program(const std::vector<std::string>& arguments, const std::string& folder) {
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
   ChildSignals signals;
   signals.add_flags(POSIX_SPAWN_SETSID);  // an interrupt at this program's terminal is not for it
+  pid_t child;
   const Error error = spawn(arguments, &actions, signals, child);
   posix_spawn_file_actions_destroy(&actions);
+  if (error == Error::none) leave_to_itself(child);
   return error;
-}
-
-// Pages may leave a hundred times as fast as the program takes that is started for each. Then only
-// so many run at a time, and the others follow as these end.
-class StartedPrograms {
- public:
-  Error start(const std::vector<std::string>& arguments, const std::string& folder) {
-    const std::lock_guard lock(mutex_);
-    Error error = Error::busy;
-    if (running_ < most_ && waiting_.empty()) error = start_now({arguments, folder});
-    if (error != Error::busy || running_ == 0) return error;
-    waiting_.push_back({arguments, folder});
-    return Error::none;
-  }
-  void start_the_rest() {
-    const std::lock_guard lock(mutex_);
-    pid_t child;
-    for (const Program& program : waiting_)
-      (void)start_in(program.arguments, program.folder, child);
-    waiting_.clear();
-  }
-  // Never destroyed, for the threads that wait may outlive everything.
-  static StartedPrograms& all() {
-    static StartedPrograms& programs = *new StartedPrograms;
-    return programs;
-  }
-
- private:
-  struct Program {
-    std::vector<std::string> arguments;
-    std::string folder;
-  };
-
-  Error start_now(const Program& program) {
-    pid_t child;
-    const Error error = start_in(program.arguments, program.folder, child);
-    if (error != Error::none) return error;
-    running_++;
-    std::thread([this, child] {
-      int end;
-      (void)wait_for(child, end);
-      const std::lock_guard lock(mutex_);
-      running_--;
-      while (running_ < most_ && !waiting_.empty()) {
-        // The system may have no room for it yet.
-        if (start_now(waiting_.front()) == Error::busy && running_ > 0) break;
-        waiting_.pop_front();
-      }
-    }).detach();
-    return Error::none;
-  }
-
-  std::mutex mutex_;
-  std::deque<Program> waiting_;
-  size_t running_ = 0;
-  const size_t most_ = 8 * usable_cores();
-};
-
-}  // namespace
-
-Error start_program(const std::vector<std::string>& arguments, const std::string& folder) {
-  return StartedPrograms::all().start(arguments, folder);
-}
-
-void start_waiting_programs() {
-  StartedPrograms::all().start_the_rest();
 }
 
 Error start_reader(std::vector<std::string> arguments, PipedProgram& program) {

@@ -36,10 +36,8 @@ void close_library(void* library);
 // Runs a program with these arguments, the first of which names it, and waits for its end.
 // No shell looks at the arguments; a name without "/" is searched for in the PATH.
 Error run_program(const std::vector<std::string>& arguments, int& status);
-// Starts a program in a folder and leaves it to itself. Where very many run already it waits for
-// its turn, at the latest until this process ends in order.
+// Starts a program in a folder and leaves it to itself.
 Error start_program(const std::vector<std::string>& arguments, const std::string& folder);
-void start_waiting_programs();
 // A program at the other end of a pipe. Ours is a descriptor that never blocks.
 struct PipedProgram {
   int process = -1;
