@@ -23,7 +23,9 @@ foreach(file IN LISTS files)
   endif()
   file(REMOVE "${dv}/${folder}/.new")  # of an installation that was broken off
   file(SHA256 "${DATA_FOLDER}/${file}" new)
-  string(APPEND list "${new}  ${file}\n")
+  if(NOT file STREQUAL "FILEMAP.DAT")  # the program goes on writing it
+    string(APPEND list "${new}  ${file}\n")
+  endif()
   if(EXISTS "${dv}/${file}")
     file(SHA256 "${dv}/${file}" old)
     if(old STREQUAL new OR NOT "${old}  ${file}" IN_LIST delivered)

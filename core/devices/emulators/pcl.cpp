@@ -371,6 +371,10 @@ class Pcl {
     if (parameter_ == '*' && group_ == 'r' && terminator == 'U') {
       in_colour_ = std::abs(number_.integer()) > 1;
       black_ = number_.integer() < 0 ? 7 : 0;
+    } else if (parameter_ == '*' && group_ == 'v' && terminator >= 'A' && terminator <= 'C') {
+      has_light_ |= number_.integer() != 0;
+    } else if (parameter_ == '*' && group_ == 'v' && terminator == 'I') {
+      if (!std::exchange(has_light_, false)) black_ = number_.integer();
     } else if (parameter_ == '*' && group_ == 'v' && terminator == 'S') {
       look_for_colour(text);
     } else if (in_colour_ && parameter_ == '*' && group_ == 'b' && terminator == 'W') {
@@ -481,7 +485,8 @@ class Pcl {
   bool lacks_drawing_ = false;  // and has said so
   bool in_colour_ = false;      // as pictures are, which are passed over, too
   bool lacks_picture_ = false;
-  int64_t black_ = 0;  // in the palette
+  int64_t black_ = 0;       // in the palette
+  bool has_light_ = false;  // the colour that comes into it next
   bool lacks_colours_ = false;
   bool in_utf8_ = false;        // as business systems send their text, which is read byte by byte
   bool has_utf8_ = false;       // and has said so

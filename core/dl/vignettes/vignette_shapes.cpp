@@ -71,16 +71,19 @@ FigureKind vignette_classify_area(const path_figure& figure, const shape_toleran
              : kind;
 }
 
-// A slanted one, whose corners are rounded.
+// A slanted one, whose corners are rounded. The cells of a drawn surface are about as long as wide.
 bool is_next_strip(const path_figure& before, const path_figure& now,
                    const shape_tolerances& tolerances) {
+  constexpr double kLong = 8;  // steps
   if (!is_quadrangle(before) || !is_quadrangle(now)) return false;
   const shape_tolerances rounded = rounded_corners(tolerances);
   const ps_point step = box_centre(now.box) - box_centre(before.box);
   for (int i = 0; i < 4; ++i) {
     if (!near(now.all[i].from - before.all[i].from, step, rounded.position)) return false;
   }
-  return !near(step, {0, 0}, rounded.position) && path_has_step_side(now, step, rounded);
+  const double longest = std::max(length(now.all[0].chord()), length(now.all[1].chord()));
+  return !near(step, {0, 0}, rounded.position) && longest > kLong * length(step) &&
+         path_has_step_side(now, step, rounded);
 }
 
 bool same_pen(const vignette_pen& a, const vignette_pen& b) {

@@ -184,8 +184,13 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
   for (const uint32_t number : numbers | std::views::reverse) {
     if (number > from || number < last) continue;
     trap_object& object = *run->objects.object(number);
-    if (!object.primitive && object.first().state->pattern) pattern = 100'000;
-    if (!object.primitive) continue;
+    if (!object.primitive) {
+      ShapeSample shape;  // with the gaps between the marks
+      if (!object.first().state->pattern) continue;
+      if (!sample_shape(object.pieces, pixel, shape)) return answer(false);
+      if (shape.rows.front().pixels() > 0) pattern = 100'000;
+      continue;
+    }
     for (const dl_member& piece : object.pieces) {
       bool covers = object.is_background();
       if (!covers && !object_covers(*piece.object, column, row, covers)) return answer(false);
