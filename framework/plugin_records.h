@@ -416,7 +416,8 @@ struct trap_callback_table {
   int32_t (*trapcb_separation_color_scaling)(void* context, int32_t separation, float* scaling);
   // The first primitive from `object` down to `last` that covers the point, or 0. Of an image or
   // vignette the answer is 1 more than its density there, in hundredths, and 100,000 more than that
-  // where a pattern lies above, which has no primitive.
+  // where a pattern lies above, which has no primitive. That of one ink is asked for by 1 more than
+  // its number in `found`, which is 0 otherwise.
   int32_t (*trapcb_object_at_point)(void* context, TrapObject object, TrapObject last, double x,
                                     double y, TrapPrimitive* found);
 

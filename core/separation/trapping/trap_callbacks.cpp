@@ -175,7 +175,7 @@ int32_t trapcb_find_object(void*, const double* box, TrapObject after, TrapPrimi
 
 int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x, double y,
                                TrapPrimitive* found) {
-  if (!run->objects.object(from) || std::isnan(x) || std::isnan(y)) return answer(false);
+  if (!run->objects.object(from) || !found || std::isnan(x) || std::isnan(y)) return answer(false);
   const int32_t column = device_pixel(x / run->scale.x), row = device_pixel(y / run->scale.y);
   const pixel_box pixel = {column, row, column, row};
   std::span<const uint32_t> numbers;
@@ -196,7 +196,7 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
       if (!covers && !object_covers(*piece.object, column, row, covers)) return answer(false);
       if (!covers) continue;
       float density = 0;
-      if (object.is_varied() && !run->objects.find_density(object, pixel, density))
+      if (object.is_varied() && !run->objects.find_density(object, pixel, density, *found - 1))
         return answer(false);
       return answer(found, object.primitive) + int32_t(100 * density) + pattern;
     }

@@ -99,8 +99,8 @@ int32_t ask_at(GPS_point p, TrapObject first, TrapObject last, TrapPrimitive& fo
 
 }  // namespace
 
-std::optional<float> veDensityAt(const VePrim& image, GPS_point p) {
-  TrapPrimitive found = 0;
+std::optional<float> veDensityAt(const VePrim& image, GPS_point p, int32_t ink) {
+  auto found = static_cast<TrapPrimitive>(ink + 1);
   const int32_t density = ask_at(p, image.object, image.object, found);
   if (!found) return {};
   return float(density) / 100;

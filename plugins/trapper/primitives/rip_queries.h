@@ -110,8 +110,8 @@ class RipObjectsNear {
   TrapObject after_;
 };
 
-// Of an image, where it covers the point.
-std::optional<float> veDensityAt(const VePrim& image, GPS_point p);
+// Of an image, where it covers the point: of all its inks, or one.
+std::optional<float> veDensityAt(const VePrim& image, GPS_point p, int32_t ink = -1);
 // Which has no primitive, and lies on whatever covers that point.
 bool veHasPatternBelow(const VePrim& prim, GPS_point p);
 

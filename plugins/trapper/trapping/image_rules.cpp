@@ -370,19 +370,23 @@ bool is_nearly_white(RipColour colour) {
   return true;
 }
 
-// So much that none of the picture can be that colour.
-bool has_more_of_an_ink(RipColour common, RipColour colour) {
-  constexpr float kMore = 0.1f;
+// Whether a picture has a colour there, but for what rounding makes of it.
+bool has_colour_at(const VePrim& image, GPS_point p, RipColour colour) {
+  constexpr float kSame = 0.04f;
+  const auto is_near = [&](float density, int32_t ink) {
+    const float own = veDensityAt(image, p, ink).value_or(kNoPicture);
+    return std::abs(own - density) < kSame;
+  };
+  if (!is_near(colour.density(), -1)) return false;
   for (int32_t i = 0; i < separation_count(); i++)
-    if (common.value(i).value_or(0) > colour.value(i).value_or(0) + kMore) return true;
-  return false;
+    if (!is_near(tint_density(i, colour.value(i).value_or(0)), i)) return false;
+  return true;
 }
 
 }  // namespace
 
 bool veGoesOnAround(VePrim& image, VeVp& viewport) {
   constexpr int kLooks = 64, kFew = 3;
-  constexpr float kSame = 0.04f;
   if (!vePrimIsRaster(image) || !callbacks().trapcb_density_below) return false;
   if (image.goes_on_around) return *image.goes_on_around;
   VePageGrid& grid = veGrid(viewport);
@@ -408,25 +412,19 @@ bool veGoesOnAround(VePrim& image, VeVp& viewport) {
       if (!other || vePrimIsIndeterminate(*other)) continue;
       const RipColour colour = RipColour::of(*other);
       Looks& looks = beside[colour.handle()];
-      if (looks.others > kLooks / 8) continue;
-      const float own = veDensityAt(image, in).value_or(kNoPicture);
+      // Most photographs never have the colour beside them.
+      if (looks.others > (looks.same > 0 ? 2 * kLooks / 5 : kLooks / 8)) continue;
       // Of a pattern with gaps one doesn't see the marks, and the ground would run through them.
-      const bool goes_on =
-          std::abs(own - colour.density()) < kSame || veHasPatternBelow(image, out);
+      const bool goes_on = has_colour_at(image, in, colour) || veHasPatternBelow(image, out);
       (goes_on ? looks.same : looks.others)++;
     }
     past += size;
   }
   Looks most;
-  RipColour main;
   for (const auto& [colour, looks] : beside) {
-    if (looks.same + looks.others > most.same + most.others) {
-      most = looks;
-      main = RipColour(colour);
-    }
+    if (looks.same + looks.others > most.same + most.others) most = looks;
   }
-  return image.goes_on_around.emplace(most.same > std::max(2 * most.others, kFew) &&
-                                      !has_more_of_an_ink(common_colour(image), main));
+  return image.goes_on_around.emplace(2 * most.same > std::max(3 * most.others, 2 * kFew));
 }
 
 float veDensityBelow(VePrim& prim) {
