@@ -356,7 +356,9 @@ TEST_F(Desk, APreviewHoldsItsJobUntilItIsClosedOrTheJobIsKilled) {
   set(kProof, "/PageBufferType (Preview) /CSSID 1");
   set("ConfigureRIP", "/MinReducedRoamWidth 20");
   const std::string page = kDrawing;
-  drop_later("a", kShortLimit + page + " (after) = flush " + page + " (never) = flush");
+  // Once its window is closed the job goes on, and must still be there to be killed.
+  drop_later("a", kShortLimit + page + " (after) = flush " + page +
+                      " usertime 2000 add { dup usertime lt { exit } if } loop (never) = flush");
   work([&] {
     until_window("Preview ");
     look_at("preview");
