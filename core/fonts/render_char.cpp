@@ -100,9 +100,9 @@ bool build_truetype(Character& character, const gstate_text& text, int32_t glyph
          tt_build_char(character, glyph);
 }
 
-// The usual fonts have some letters under their newer names alone, and plots with Greek or Baltic
-// text ask for the older ones.
-const ps_object* find_under_newer_name(const ps_object& char_strings, const ps_object& key) {
+// The usual fonts have each letter under one name, and plots with Greek or Baltic text ask for some
+// by an older one, or by the number of the character.
+const ps_object* find_under_other_name(const ps_object& char_strings, const ps_object& key) {
   constexpr std::pair<std::string_view, std::string_view> kNewer[] = {
       {"sigma1", "uni03C2"},        {"mugreek", "uni03BC"},       {"Deltagreek", "uni0394"},
       {"Omegagreek", "uni03A9"},    {"Omega", "uni2126"},         {"logicaland", "uni2227"},
@@ -116,15 +116,13 @@ const ps_object* find_under_newer_name(const ps_object& char_strings, const ps_o
     name_record* name = other.empty() ? nullptr : lookup_name(other);
     return name ? dict_lookup(char_strings, ps_name(name)) : nullptr;
   };
-  // Others ask by the number of the character.
   const std::string_view own = key.name->text();
   if (uint32_t code = 0;
       own.size() == 7 && own.starts_with("uni") &&
       std::from_chars(own.data() + 3, own.data() + 7, code, 16).ptr == own.data() + 7) {
     return shape_called(glyph_name_for_code(code));
   }
-  const auto* found =
-      std::ranges::find(kNewer, key.name->text(), [](const auto& names) { return names.first; });
+  const auto* found = std::ranges::find(kNewer, own, [](const auto& names) { return names.first; });
   if (found == std::end(kNewer)) return nullptr;
   return shape_called(found->second);
 }
@@ -133,7 +131,7 @@ bool build_from_char_strings(Character& character) {
   const gstate_text text = current_gstate->text;
   if (!text.char_strings.is(PsType::dict)) return invalid_font();
   const ps_object* entry = dict_lookup(text.char_strings, character.key);
-  if (!entry) entry = find_under_newer_name(text.char_strings, character.key);
+  if (!entry) entry = find_under_other_name(text.char_strings, character.key);
   if (!entry) {
     if (take_as_notdef(character, text)) return true;
     entry = dict_lookup(text.char_strings, character.key);
