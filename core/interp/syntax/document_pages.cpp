@@ -48,7 +48,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     // Not the document's.
     if (keyword == "EOF") in_unnamed_figure_ = false;
   } else if (is_header) {
-    if (medium_) medium_.reset();  // one without an end may be placed in another
+    medium_.reset();  // one without an end may be placed in another
     is_eps_ = is_eps_ || (!said_ && is_figure);
     in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
     figure_has_trailer_ = false;
