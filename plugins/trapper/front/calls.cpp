@@ -33,7 +33,6 @@ constexpr unsigned kBuildingPath = kSettingUp | kRecording | kInGlyph;
 // It owns nothing: the pool may be gone when the next call comes.
 struct Zone {
   Phase phase = kIdle;
-  double pixels_per_point = 2400 / 72.0;
   int64_t open_clips = 0;
   PrimDevice* recorder = nullptr;
   VeDev* output = nullptr;
@@ -79,7 +78,7 @@ double finite(double value) {
 }
 
 double width_from_points(double points) {
-  return std::clamp(finite(points) * zone.pixels_per_point / ve().scale, 0.0, kReach);
+  return std::clamp(finite(points) * ve().point, 0.0, kReach);
 }
 
 FillRule fill_rule(int32_t rule) {
@@ -110,8 +109,8 @@ int32_t trap_reset() {
 int32_t trap_set_resolution(double x_dpi, double y_dpi) {
   return run_call(kSettingUp, [&] {
     if (finite(x_dpi) <= 0 || finite(y_dpi) <= 0) ve_fail(VE_ILLEGAL_PARAM_VALUE);
-    zone.pixels_per_point = finite(x_dpi) / 72;
     ve().scale = std::max(1.0, finite(std::max(x_dpi, y_dpi)) / kUnitsPerInch);
+    ve().point = x_dpi / 72 / ve().scale;
   });
 }
 

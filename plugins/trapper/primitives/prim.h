@@ -20,13 +20,19 @@ struct VeDl {
 
 enum VeBoxKind { kSimpleBox, kZoneBox, kCroppedBox };
 
-// The highest of those within `reach` that have the colour of a primitive; -1 is none.
 // In pixels, of a shape.
 struct VeWidths {
   double narrow = HUGE_VAL;  // a good part of it is no wider
   double finest = 0;         // hardly any of it is narrower
 };
 
+// Shapes in a fill that may be letters, and how large the largest of all its shapes is.
+struct VeLetters {
+  uint32_t count = 0;
+  double size = 0;
+};
+
+// The highest of those within `reach` that have the colour of a primitive; -1 is none.
 struct VeTopTwin {
   double reach;
   int32_t z_order;
@@ -56,6 +62,7 @@ struct VePrim {
   std::optional<double> thickness;     // of an image, in pixels
   std::optional<double> mean_width;    // of a gradient
   std::optional<VeWidths> widths;      // of an image and its other pieces
+  std::optional<VeLetters> letters;    // see veIsSmallOutlinedText
   std::optional<bool> goes_on_around;  // an image, with what lies beside it
 
   TrapObject object = 0;  // the program knows its colour and its box by this
