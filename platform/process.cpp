@@ -66,6 +66,19 @@ Error spawn(const std::vector<std::string>& arguments, const posix_spawn_file_ac
   return code ? error_from_errno(code) : Error::none;
 }
 
+std::atomic<size_t> started_programs;  // that are running
+
+// Pages may leave faster than the programs end that are started for them. Some may never end: the
+// others don't wait for those again and again.
+void wait_for_room() {
+  constexpr int kStep = 5, kLongest = 20'000;  // milliseconds
+  static std::atomic<size_t> most = 8 * usable_cores();
+  for (int waited = 0; started_programs >= most; waited += kStep) {
+    if (waited >= kLongest) most = 2 * most;
+    sleep_milliseconds(kStep);
+  }
+}
+
 std::atomic<pid_t> shell_command;  // the first of its processes, or 0
 
 // The raw status of a child once it has ended.
@@ -206,9 +219,16 @@ Error start_program(const std::vector<std::string>& arguments, const std::string
   ChildSignals signals;
   signals.add_flags(POSIX_SPAWN_SETSID);  // an interrupt at this program's terminal is not for it
   pid_t child;
+  wait_for_room();
   const Error error = spawn(arguments, &actions, signals, child);
   posix_spawn_file_actions_destroy(&actions);
-  if (error == Error::none) leave_to_itself(child);
+  if (error != Error::none) return error;
+  started_programs++;
+  std::thread([child] {
+    int end;
+    (void)wait_for(child, end);
+    started_programs--;
+  }).detach();
   return error;
 }
 

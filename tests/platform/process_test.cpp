@@ -33,6 +33,26 @@ TEST(Process, AStartedProgramRunsInItsFolderOnItsOwn) {
   EXPECT_NE(start_program({"true"}, folder / "none"), Error::none);
 }
 
+// Pages leave faster than a program takes that is started for each.
+TEST(Process, StartedProgramsDontCrowdTheMachine) {
+  TestFolder folder;
+  const size_t most = 8 * usable_cores(), all = most + 40;
+  for (size_t i = 0; i < all; i++) {
+    ASSERT_EQ(
+        start_program({"sh", "-c", "printf + >> log; sleep 0.2; printf - >> log"}, folder.path()),
+        Error::none);
+  }
+  std::string log;
+  for (int i = 0; i < 2000 && log.size() < 2 * all; i++) {
+    sleep_milliseconds(10);
+    log = folder.read("log");
+  }
+  ASSERT_EQ(log.size(), 2 * all);
+  size_t running = 0, crowd = 0;
+  for (char c : log) crowd = std::max(crowd, c == '+' ? ++running : --running);
+  EXPECT_LE(crowd, most);
+}
+
 TEST(Process, KnowsItsOwnPlace) {
   EXPECT_TRUE(program_path().ends_with("/test_platform")) << program_path();
   std::string message;
