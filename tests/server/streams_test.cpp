@@ -146,6 +146,7 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       {control + "@PJL ENTER LANGUAGE=?\n", "\4", 10},
       {questions + control + "@PJL ENTER LANGUAGE=?\n", leave, 10},
       {account + "@PJL ENTER LANGUAGE=?\n", leave + "@PJL EOJ\n" + leave, 10},
+      {control + "!R!SCRN0;RGBL0,0;EXIT;" + leave + "@PJL ENTER LANGUAGE=?\n", leave, 10},
       {leave, "", 10},
       {"", leave + lines, 10},
       {"\33E", "", 8},

@@ -172,7 +172,7 @@ class Pcl {
     data,
   };
 
-  static constexpr std::string_view kJobPrefix = "@PJL";
+  static constexpr std::string_view kJobPrefix = "@PJL", kOtherPrefix = "!R!";  // of one make
   static constexpr uint8_t kNoGroup = 1;
   static constexpr int64_t kLeaveLanguage = -12345;
   static constexpr uint32_t kDataLine = 64;
@@ -234,7 +234,7 @@ class Pcl {
   // ---- Job control
 
   void give_back_job_prefix(TranslatedText& text) {
-    for (char letter : kJobPrefix.substr(0, matched_)) run_.add(static_cast<uint8_t>(letter), text);
+    for (char letter : prefix_.substr(0, matched_)) run_.add(static_cast<uint8_t>(letter), text);
   }
 
   void expect_job_line() {
@@ -243,8 +243,9 @@ class Pcl {
   }
 
   void take_job_prefix(uint8_t byte, TranslatedText& text) {
-    if (byte == kJobPrefix[matched_]) {
-      if (++matched_ == kJobPrefix.size()) state_ = State::job_line;
+    if (matched_ == 0) prefix_ = byte == kOtherPrefix[0] ? kOtherPrefix : kJobPrefix;
+    if (byte == prefix_[matched_]) {
+      if (++matched_ == prefix_.size()) state_ = State::job_line;
       return;
     }
     give_back_job_prefix(text);
@@ -490,7 +491,8 @@ class Pcl {
   bool lacks_colours_ = false;
   bool in_utf8_ = false;        // as business systems send their text, which is read byte by byte
   bool has_utf8_ = false;       // and has said so
-  size_t matched_ = 0;          // letters of kJobPrefix
+  std::string_view prefix_ = kJobPrefix;
+  size_t matched_ = 0;  // of its letters
   double units_ = kUsualUnits;  // of measure, an inch
   double units_outside_ = 0;    // of a macro that is being defined, else 0
 

@@ -9,6 +9,7 @@ namespace rip {
 namespace {
 
 constexpr std::string_view kReset = "\033E", kControl = "@PJL";
+constexpr std::string_view kCommands = "!R!", kLastCommand = "EXIT";  // a make's own, up to ";"
 constexpr std::string_view kPortControl = "\033\1@EJL";  // of ink printers, in lines too
 
 struct FirstBytes {
@@ -110,13 +111,16 @@ std::string_view behind_blanks(std::string_view bytes) {
 
 DocumentStart find_document(std::string_view bytes, bool in_control) {
   DocumentStart start;
+  const auto may_begin_with = [](std::string_view text, std::string_view rest) {
+    return !rest.empty() && text.starts_with(rest.substr(0, text.size()));  // `bytes` may break off
+  };
   for (;;) {
     const std::string_view rest = behind_blanks(bytes.substr(start.place));
     const size_t at = bytes.size() - rest.size();
     if (rest.starts_with(kLeaveLanguage)) {
       start = {at + kLeaveLanguage.size(), {}};
-    } else if ((start.place > 0 || in_control) && start.language.empty() && !rest.empty() &&
-               kControl.starts_with(rest.substr(0, kControl.size()))) {  // `bytes` may break off
+    } else if ((start.place > 0 || in_control) && start.language.empty() &&
+               may_begin_with(kControl, rest)) {
       const std::string_view line = rest.substr(0, rest.find('\n'));
       start = {std::min(at + line.size() + 1, bytes.size()), entered_language(line)};
       // Its text may begin with blank lines.
@@ -124,6 +128,10 @@ DocumentStart find_document(std::string_view bytes, bool in_control) {
     } else if (rest.starts_with(kPortControl) ||
                (start.place > 0 && rest.starts_with(kPortControl.substr(2)))) {
       start.place = std::min(at + rest.substr(0, rest.find('\n')).size() + 1, bytes.size());
+    } else if (rest.starts_with(kCommands) ||
+               (start.place > 0 && may_begin_with(kCommands, rest))) {
+      const size_t end = rest.find(';', std::min(rest.find(kLastCommand), rest.size()));
+      start.place = std::min(at + rest.substr(0, end).size() + 1, bytes.size());
     } else if (rest.starts_with(kReset) && behind_blanks(rest.substr(2)).starts_with("%!")) {
       start.place = at + kReset.size();
     } else {

@@ -14,6 +14,7 @@ namespace {
 
 bool find_lines(trap_object& object, PixelPolygons& polygons) {
   constexpr double kLong = 20, kLonger = 120;  // times as its width; an M has up to 80
+  constexpr double kTurns = 1.3;
   object.lines_of_shape = TrapLines();
   const dl_object& first = object.first();
   if (object.pieces.size() > 1 || first.kind != DlKind::fill || first.state->pattern ||
@@ -50,7 +51,10 @@ bool find_lines(trap_object& object, PixelPolygons& polygons) {
   const double length = around / 2 / std::max(count, 1);
   if (length > kLong * width) {
     // Of those that are cut one doesn't see how long they are.
-    object.lines_of_shape = {float(width), length > kLonger * width ? count : cut};
+    const pixel_box& own = object.box;
+    const bool is_stroke =
+        count == 1 && length < kTurns * std::hypot(own.x2 - own.x1, own.y2 - own.y1);
+    object.lines_of_shape = {float(width), length > kLonger * width ? count : cut, is_stroke};
   }
   return true;
 }
@@ -101,6 +105,15 @@ bool is_line_of_its_own(std::span<const trap_object* const> group, bool& is_line
 }
 
 }  // namespace
+
+bool find_line(trap_object& object, bool& is_line) {
+  PixelPolygons polygons;
+  is_line = object.first().trap_role == TrapRole::stroke;
+  if (is_line) return true;
+  if (!object.lines_of_shape && !find_lines(object, polygons)) return false;
+  is_line = object.lines_of_shape->is_stroke || object.lines_of_shape->longer > 0;
+  return true;
+}
 
 bool find_engraving(zone_run& run, trap_object& object) {
   constexpr int32_t kMany = 4;

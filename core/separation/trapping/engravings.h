@@ -5,6 +5,9 @@
 
 namespace rip {
 
+// Whether it is a line, drawn or as a shape.
+[[nodiscard]] bool find_line(trap_object& object, bool& is_line);
+
 // Gives such a line its `line_width`: it loses as little of its colour to traps as a stroke does.
 // But a river or a road that lies alone has the whole trap, and so has a frame however many labels
 // with theirs lie around it. The outer lines go with those within.

@@ -782,10 +782,11 @@ bool add_edges(const trap_object& line, Crossings& crossings) {
   });
 }
 
-bool is_black_line(const trap_object& object, const zone_run& run) {
+bool find_black_line(const zone_run& run, trap_object& object, bool& is_black_line) {
   const trap_colour* colour = run.objects.colour(object.colour);
-  return object.first().trap_role == TrapRole::stroke && colour && !colour->overprints &&
-         is_solid_black(*colour, run);
+  is_black_line = false;
+  return !colour || colour->overprints || !is_solid_black(*colour, run) ||
+         find_line(object, is_black_line);
 }
 
 // The plug-in doesn't learn of such a line, so it would trap a road with the picture on both sides
@@ -1004,8 +1005,10 @@ bool find_black_crowd(zone_run& run, std::span<const uint32_t> objects) {
   if (std::ranges::none_of(objects, is_picture)) return true;
   Crossings crossings(run.reach);
   for (uint32_t number : objects) {
-    const trap_object& object = *run.objects.object(number);
-    if (is_black_line(object, run) && !add_edges(object, crossings)) return false;
+    trap_object& object = *run.objects.object(number);
+    bool is_line;
+    if (!find_black_line(run, object, is_line) || (is_line && !add_edges(object, crossings)))
+      return false;
   }
   constexpr double kMany = 40'000;  // where two lines cross, four edges do
   run.black_crowd = crossings.count() > kMany;
@@ -1022,9 +1025,12 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   Specks specks;
   if (!judge_with_strips(run, object, black, reach, specks)) return false;
   is_fine = specks.are_fine;
-  if (run.black_crowd && !is_fine && is_black_line(object, run) &&
-      !lies_alone_on_picture(run, object, reach, is_fine)) {
-    return false;
+  if (run.black_crowd && !is_fine) {
+    bool is_line;
+    if (!find_black_line(run, object, is_line) ||
+        (is_line && !lies_alone_on_picture(run, object, reach, is_fine))) {
+      return false;
+    }
   }
   // Pictures are trapped with a colour along outlines, and those of lines cost seconds at most. But
   // a sheet may have many engravings.
