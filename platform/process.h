@@ -36,7 +36,8 @@ void close_library(void* library);
 // Runs a program with these arguments, the first of which names it, and waits for its end.
 // No shell looks at the arguments; a name without "/" is searched for in the PATH.
 Error run_program(const std::vector<std::string>& arguments, int& status);
-// Starts a program in a folder and leaves it to itself. While many such run it waits for one to end.
+// Starts a program in a folder and leaves it to itself. While many such run it waits for one to
+// end.
 Error start_program(const std::vector<std::string>& arguments, const std::string& folder);
 // A program at the other end of a pipe. Ours is a descriptor that never blocks.
 struct PipedProgram {

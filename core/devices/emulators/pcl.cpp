@@ -489,10 +489,10 @@ class Pcl {
   int64_t black_ = 0;       // in the palette
   bool has_light_ = false;  // the colour that comes into it next
   bool lacks_colours_ = false;
-  bool in_utf8_ = false;        // as business systems send their text, which is read byte by byte
-  bool has_utf8_ = false;       // and has said so
+  bool in_utf8_ = false;   // as business systems send their text, which is read byte by byte
+  bool has_utf8_ = false;  // and has said so
   std::string_view prefix_ = kJobPrefix;
-  size_t matched_ = 0;  // of its letters
+  size_t matched_ = 0;          // of its letters
   double units_ = kUsualUnits;  // of measure, an inch
   double units_outside_ = 0;    // of a macro that is being defined, else 0
 

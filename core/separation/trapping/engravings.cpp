@@ -10,20 +10,14 @@
 
 namespace rip {
 
-namespace {
-
-bool find_lines(trap_object& object, PixelPolygons& polygons) {
+bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& lines) {
   constexpr double kLong = 20, kLonger = 120;  // times as its width; an M has up to 80
   constexpr double kTurns = 1.3;
-  object.lines_of_shape = TrapLines();
-  const dl_object& first = object.first();
-  if (object.pieces.size() > 1 || first.kind != DlKind::fill || first.state->pattern ||
-      first.trap_role != TrapRole::shape) {
-    return true;
-  }
+  lines = TrapLines();
+  if (piece.object->kind != DlKind::fill || piece.object->state->pattern) return true;
   polygons.clear();
-  const edge_list& edges = *static_cast<const dl_fill&>(first).edges;
-  const pixel_box& box = first.state->clip->box;
+  const edge_list& edges = *static_cast<const dl_fill&>(*piece.object).edges;
+  const pixel_box& box = piece.object->state->clip->box;
   if (!edge_list_for_trap_walk(edges, box, polygons)) return false;
   // The walk leads round what the list lacks.
   const auto is_detour = [&](const polygon_point& from, const polygon_point& to) {
@@ -51,12 +45,20 @@ bool find_lines(trap_object& object, PixelPolygons& polygons) {
   const double length = around / 2 / std::max(count, 1);
   if (length > kLong * width) {
     // Of those that are cut one doesn't see how long they are.
-    const pixel_box& own = object.box;
+    const pixel_box& own = piece.bounds;
     const bool is_stroke =
         count == 1 && length < kTurns * std::hypot(own.x2 - own.x1, own.y2 - own.y1);
-    object.lines_of_shape = {float(width), length > kLonger * width ? count : cut, is_stroke};
+    lines = {float(width), length > kLonger * width ? count : cut, is_stroke};
   }
   return true;
+}
+
+namespace {
+
+bool find_lines(trap_object& object, PixelPolygons& polygons) {
+  TrapLines& lines = object.lines_of_shape.emplace();
+  return object.pieces.size() > 1 || object.first().trap_role != TrapRole::shape ||
+         find_lines(object.pieces[0], polygons, lines);
 }
 
 // Whether it has gaps beside it: some programs draw an area slice by slice.

@@ -5,6 +5,9 @@
 
 namespace rip {
 
+// Of a single piece. `polygons` are only there to be used again.
+[[nodiscard]] bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& lines);
+
 // Whether it is a line, drawn or as a shape.
 [[nodiscard]] bool find_line(trap_object& object, bool& is_line);
 

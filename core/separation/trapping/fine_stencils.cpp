@@ -17,6 +17,7 @@
 #include "core/images/image_record.h"
 #include "core/render/run_form.h"
 #include "core/separation/trapping/engravings.h"
+#include "core/separation/trapping/line_crossings.h"
 #include "core/separation/trapping/object_outlines.h"
 
 namespace rip {
@@ -710,78 +711,6 @@ class SolidParts {
 
 // ---------------------------------------------------------------- crowds of lines
 
-// How often the edges of lines cross, if they are spread evenly in each cell of an area.
-class Crossings {
- public:
-  explicit Crossings(const pixel_box& area) : area_(area) {}
-
-  void add_edge(ps_point from, ps_point to) {
-    const ps_point way = to - from;
-    const double size = length(way);
-    // The cells of a narrow zone are thinner than pixels, and no line meets more of them than this.
-    const double steps =
-        std::min(std::ceil(size / std::min(cell_width(), cell_height())), 2.0 * kCells);
-    const ps_point doubled = {way.x * way.x - way.y * way.y, 2 * way.x * way.y};
-    for (double i = 0.5; i < steps; ++i) {
-      Course& cell = cell_at(from + way * (i / steps));
-      cell.length += size / steps;
-      cell.way = cell.way + doubled * (1 / (size * steps));
-    }
-  }
-
-  double count() const {
-    double sum = 0;
-    for (const Course& cell : cells_) {
-      sum += cell.length * cell.length - dot(cell.way, cell.way);
-    }
-    return sum / (std::numbers::pi * cell_width() * cell_height());
-  }
-
- private:
-  static constexpr int32_t kCells = 32;  // in a row, and in a column
-
-  struct Course {
-    double length = 0;
-    ps_point way = {0, 0};  // at twice the angle, so that both ways along a line are one
-  };
-
-  double cell_width() const { return (area_.x2 - area_.x1 + 1.0) / kCells; }
-  double cell_height() const { return (area_.y2 - area_.y1 + 1.0) / kCells; }
-  Course& cell_at(ps_point p) {
-    const auto column = int32_t((p.x - area_.x1) / cell_width());
-    const auto row = int32_t((p.y - area_.y1) / cell_height());
-    return cells_[size_t(std::clamp(row, 0, kCells - 1) * kCells +
-                         std::clamp(column, 0, kCells - 1))];
-  }
-
-  const pixel_box area_;
-  std::array<Course, kCells * kCells> cells_;
-};
-
-bool add_edges(const trap_object& line, Crossings& crossings) {
-  PixelPolygons polygons;
-  for (const dl_member& piece : line.pieces) {
-    if (piece.object->kind == DlKind::rect) {
-      const pixel_box& box = piece.bounds;
-      if (!polygons.push({box.x1, box.y1, true}) || !polygons.push({box.x2, box.y1, false}) ||
-          !polygons.push({box.x2, box.y2, false}) || !polygons.push({box.x1, box.y2, false})) {
-        return false;
-      }
-    } else if (piece.object->kind == DlKind::fill) {
-      const edge_list& edges = *static_cast<const dl_fill*>(piece.object)->edges;
-      if (!edge_list_for_trap_walk(edges, piece.object->state->clip->box, polygons)) return false;
-    }
-  }
-  return for_polygons(std::span(polygons), [&](std::span<const polygon_point> points) {
-    polygon_point from = points.back();
-    for (const polygon_point& to : points) {
-      crossings.add_edge({double(from.x), double(from.y)}, {double(to.x), double(to.y)});
-      from = to;
-    }
-    return true;
-  });
-}
-
 bool find_black_line(const zone_run& run, trap_object& object, bool& is_black_line) {
   const trap_colour* colour = run.objects.colour(object.colour);
   is_black_line = false;
@@ -891,6 +820,7 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   if (is_scribble) {
     const bool hides = inside >= runs * kWide * reach.columns() && runs < kMostOutlined;
     if (hides) specks = {black ? runs : 0, black};
+    if (!black && object.line_width > 0) specks.width = object.line_width;
     return true;
   }
   // A few holes in a photograph and what is cut off at the corners lie between no lines.
@@ -1003,14 +933,13 @@ bool judge_with_strips(zone_run& run, const trap_object& object, bool black, con
 bool find_black_crowd(zone_run& run, std::span<const uint32_t> objects) {
   const auto is_picture = [&](uint32_t number) { return run.objects.object(number)->is_varied(); };
   if (std::ranges::none_of(objects, is_picture)) return true;
-  Crossings crossings(run.reach);
+  LineCrossings crossings(run.reach);
   for (uint32_t number : objects) {
     trap_object& object = *run.objects.object(number);
     bool is_line;
-    if (!find_black_line(run, object, is_line) || (is_line && !add_edges(object, crossings)))
-      return false;
+    if (!find_black_line(run, object, is_line) || (is_line && !crossings.add(object))) return false;
   }
-  constexpr double kMany = 40'000;  // where two lines cross, four edges do
+  constexpr double kMany = 40'000;
   run.black_crowd = crossings.count() > kMany;
   return true;
 }

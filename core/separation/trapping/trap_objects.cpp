@@ -15,6 +15,8 @@
 #include "core/dl/objects.h"
 #include "core/graphics/page_frame.h"
 #include "core/images/image_record.h"
+#include "core/separation/trapping/engravings.h"
+#include "core/separation/trapping/line_crossings.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/trap_zones.h"
 
@@ -22,13 +24,16 @@ namespace rip {
 
 namespace {
 
-bool continues_stroke(const dl_object& before, const dl_object& object) {
+bool are_alike(const dl_object& before, const dl_object& object) {
   auto traits = [](const dl_object& piece) {
-    return std::tuple(piece.trap_role, piece.trap_stroke, piece.trap_size, piece.state,
-                      piece.color);
+    return std::tuple(piece.trap_role, piece.trap_size, piece.state, piece.color);
   };
-  return object.trap_role == TrapRole::stroke && traits(before) == traits(object) &&
-         before.kind != DlKind::group && object.kind != DlKind::group;
+  return traits(before) == traits(object);
+}
+
+bool continues_stroke(const dl_object& before, const dl_object& object) {
+  return object.trap_role == TrapRole::stroke && before.trap_stroke == object.trap_stroke &&
+         are_alike(before, object) && before.kind != DlKind::group && object.kind != DlKind::group;
 }
 
 // What makes the colours of two objects the same.
@@ -413,13 +418,50 @@ bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
   return true;
 }
 
+// Of one colour, strokes that cross thousands of times on a picture are one drawing: each would be
+// cut by all others. Tells of each piece how wide such a stroke is, or 0.
+bool TrapObjects::find_crowds(std::vector<float>& widths) const {
+  constexpr double kMany = 10'000;
+  constexpr size_t kFew = 100;
+  widths.assign(pieces_.size(), 0);
+  if (pieces_.size() < kFew) return true;
+  LineCrossings crossings(pieces_[0].bounds);
+  PixelPolygons polygons;
+  for (size_t i = 1; i < pieces_.size(); ++i) {
+    const dl_member& piece = pieces_[i];
+    const TrapRole role = piece.object->trap_role;
+    pixel_box both;
+    TrapLines lines;
+    if ((role != TrapRole::shape && role != TrapRole::stroke) ||
+        !intersect(pictured_, piece.bounds, both)) {
+      continue;
+    }
+    if (!find_lines(piece, polygons, lines)) return false;
+    if (!lines.is_stroke) continue;
+    widths[i] = lines.width;
+    if (!crossings.add({{&piece, 1}, piece.bounds})) return false;
+  }
+  if (crossings.count() < kMany) widths.assign(pieces_.size(), 0);
+  return true;
+}
+
 bool TrapObjects::add_objects() {
-  for (const dl_member& piece : pieces_) {
-    if (objects_.empty() || !continues_stroke(objects_.back().first(), *piece.object)) {
+  std::vector<float> widths;
+  if (!find_crowds(widths)) return false;
+  for (size_t i = 0; i < pieces_.size(); ++i) {
+    const dl_member& piece = pieces_[i];
+    const bool is_crowd = i > 0 && widths[i] > 0 && widths[i - 1] > 0 &&
+                          are_alike(*pieces_[i - 1].object, *piece.object);
+    if (objects_.empty() ||
+        (!is_crowd && !continues_stroke(objects_.back().first(), *piece.object))) {
       if (!objects_.push({{&piece, 1}, piece.bounds})) return false;
       continue;
     }
     trap_object& stroke = objects_.back();
+    if (is_crowd) {
+      stroke.lines_of_shape = {widths[i], 0, true};
+      stroke.line_width = widths[i];
+    }
     stroke.pieces = {stroke.pieces.data(), &piece + 1};
     stroke.box = unite(stroke.box, piece.bounds);
   }

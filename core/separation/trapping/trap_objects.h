@@ -34,13 +34,13 @@ struct trap_marks {
 
 // A shape that is as long and thin as an engraving's lines, or consists of such.
 struct TrapLines {
-  float width = 0;     // pixels; 0 for any other
-  int32_t longer = 0;  // of these, how many are so long that they can't be letters
+  float width = 0;         // pixels; 0 for any other
+  int32_t longer = 0;      // of these, how many are so long that they can't be letters
   bool is_stroke = false;  // a single one that hardly turns, as of a pen
 };
 
 struct trap_object {
-  std::span<const dl_member> pieces;  // several only of a stroke
+  std::span<const dl_member> pieces;  // several of a stroke, or of lines that cross all the time
   pixel_box box;
   TrapColour colour = 0;
   TrapColour common_colour = 0;  // of one that varies, when it has been asked for
@@ -149,6 +149,7 @@ class TrapObjects {
   static uint32_t hash_of(const trap_glyph& glyph);
 
   bool add_piece(const dl_member& member);
+  bool find_crowds(std::vector<float>& widths) const;
   bool add_objects();
   bool settle_overprints(const pixel_box& page);
   bool settle_by_inks_near(const pixel_box& page);

@@ -27,10 +27,10 @@ struct VeState {
 
   // From the program.
   trap_param_record params;
-  double scale = 8;               // its pixels for one of our units
+  double scale = 8;                // its pixels for one of our units
   double point = 2400 / 72.0 / 8;  // in our units
-  int32_t separation_count = -1;  // until it is asked for
-  TrapObject pending_object = 0;  // for the next primitive
+  int32_t separation_count = -1;   // until it is asked for
+  TrapObject pending_object = 0;   // for the next primitive
 
   // Settings.
   std::array<double, 11> spread_widths = {0.088, 0.088, 0.088, 0.088, 0.088,

@@ -1,0 +1,37 @@
+// How often lines cross, as in hatching. A crowd of them takes minutes if each is cut by all
+// others.
+#pragma once
+
+#include <array>
+
+#include "core/geometry/points.h"
+#include "core/separation/trapping/trap_objects.h"
+
+namespace rip {
+
+class LineCrossings {
+ public:
+  explicit LineCrossings(const pixel_box& area) : area_(area) {}
+
+  [[nodiscard]] bool add(const trap_object& line);
+  // Of their edges, if they are spread evenly in each cell of the area. Two lines have four.
+  double count() const;
+
+ private:
+  static constexpr int32_t kCells = 32;  // in a row, and in a column
+
+  struct Course {
+    double length = 0;
+    ps_point way = {0, 0};  // at twice the angle, so that both ways along a line are one
+  };
+
+  void add_edge(ps_point from, ps_point to);
+  double cell_width() const { return (area_.x2 - area_.x1 + 1.0) / kCells; }
+  double cell_height() const { return (area_.y2 - area_.y1 + 1.0) / kCells; }
+  Course& cell_at(ps_point p);
+
+  const pixel_box area_;
+  std::array<Course, kCells * kCells> cells_;
+};
+
+}  // namespace rip
