@@ -20,14 +20,15 @@ void begin_dictionary(IccText& out, const IccProfile& profile, size_t intent, co
   out.put("  /CreationDate (%4d%02d%02d%02d%02d%02dZ0000)\n", date[0], date[1], date[2], date[3],
           date[4], date[5]);
   out.put("  /XUID [%s %d]\n", icc_identity(profile, kRenderingIdentity), int32_t(intent));
+  // Bradford, as profiles are made for: scaled by X, Y and Z the blue of sRGB would turn violet.
   out.text +=
-      "  /MatrixPQR [1.000000  0.000000 0.000000\n"
-      "              0.000000  1.000000 0.000000\n"
-      "              0.000000  0.000000 1.000000]\n"
-      "  /RangePQR [-0.090000 2.900000 -0.030000 2.500000 -0.130000 6.700000]\n"
-      "  /TransformPQR [{4 index 0 get div 2 index 0 get mul 4 {exch pop} repeat} bind\n"
-      "                 {4 index 1 get div 2 index 1 get mul 4 {exch pop} repeat} bind\n"
-      "                 {4 index 2 get div 2 index 2 get mul 4 {exch pop} repeat} bind]\n";
+      "  /MatrixPQR [0.895100 -0.750200 0.038900\n"
+      "              0.266400 1.713500 -0.068500\n"
+      "              -0.161400 0.036700 1.029600]\n"
+      "  /RangePQR [-10.000000 10.000000 -10.000000 10.000000 -10.000000 10.000000]\n"
+      "  /TransformPQR [{4 index 3 get div 2 index 3 get mul 4 {exch pop} repeat} bind\n"
+      "                 {4 index 4 get div 2 index 4 get mul 4 {exch pop} repeat} bind\n"
+      "                 {4 index 5 get div 2 index 5 get mul 4 {exch pop} repeat} bind]\n";
   out.put(
       "  /MatrixLMN [%f %f div 0.000000 0.000000\n"
       "              0.000000 %f %f div 0.000000\n"

@@ -141,6 +141,19 @@ TEST_F(IccJob, InstalledProfilesRenderWithEachIntent) {
 }
 
 // The monitor has a gamma, and many of the colours are beyond it.
+// Statistics programs write the colours of a screen so, under its own white.
+TEST_F(IccJob, ColoursOfAnotherWhiteAreAdaptedAsProfilesAre) {
+  const std::string space =
+      "[ /CIEBasedABC << /WhitePoint [ 0.9505 1 1.089 ] /MatrixLMN [ 0.4124 0.2126 0.0193 0.3576 "
+      "0.7152 0.1192 0.1805 0.0722 0.9505 ] /DecodeLMN [ { dup 0.03928 le { 12.92321 div } "
+      "{ 0.055 add 1.055 div 2.4 exp } ifelse } bind dup dup ] >> ] setcolorspace ";
+  const std::string press = for_job(kPress, "/Profile true /CRD3 true");
+  const Colors colors = chart(3);
+  EXPECT_LT(mean_difference(print({press + space}, colors, 4),
+                            print({press + embedded(kSrgb, 3)}, colors, 4)),
+            0.005);
+}
+
 TEST_F(IccJob, ToneCurvesRenderAlsoWhatIsOutOfGamut) {
   for (const std::string& monitor : {kArgyll + "ClayRGB1998.icm", kSrgb}) {
     const std::string wide = kArgyll + "ProPhoto.icm";
