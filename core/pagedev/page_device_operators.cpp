@@ -291,11 +291,27 @@ bool pagedevice() {
   current_gstate->device_object = wanted.procedure;
   set_current_page_skipped(!page_range.selected());
   set_device_kind(page_range.given() ? DeviceKind::page_selection : DeviceKind::page);
-  if (!page_device.keep_page) {
+  if (page_device.keep_page) {
+    if (!set_default_matrix(current_gstate->device.matrix, false)) return false;
+  } else {
     if (!set_default_matrix(wanted.matrix, true)) return raise_error(PsError::undefinedresult);
     if (!reinstall_current_halftone(current_gstate)) return false;
   }
   return init_clip();
+}
+
+// Drivers mirror and turn the pages of a job in Install.
+bool keepinstalledmatrix() {
+  const ps_matrix installed = current_gstate->ctm;
+  if (!initmatrix_core()) return false;
+  ps_matrix undo, matrix;
+  if (installed == current_gstate->ctm) return true;
+  if (!matrix_inverse(installed, undo) || !matrix_inverse(current_gstate->ctm, undo)) {
+    return raise_error(PsError::undefinedresult);
+  }
+  matrix_mult(installed, undo, matrix);
+  matrix_mult(matrix, current_gstate->device.default_matrix, matrix);
+  return set_default_matrix(matrix, false);
 }
 
 bool nulldevice() {

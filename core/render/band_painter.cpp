@@ -126,7 +126,14 @@ bool BandPainter::paint_objects(const dl_node* first, const dl_node* end) {
 
 void BandPainter::erase(const dl_object& object) {
   dl_object ground = object;
-  ground.color = background_ = static_cast<const dl_erase&>(object).background();
+  background_ = static_cast<const dl_erase&>(object).background();
+  if (only_spots_ && !is_negative()) {  // a coloured ground is none
+    dl_color_cursor paper;
+    dl_color_get_black(paper);
+    background_ = nullptr;
+    dl_color_cursor_set(background_, paper);
+  }
+  ground.color = background_;
   blank_ = !dl_color_is_none(object.color);
   marked_ = !blank_;
   erased_ = {};
