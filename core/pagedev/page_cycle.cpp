@@ -63,7 +63,7 @@ uint32_t pages_output;
 // What BeginPage has left, for the further plates of a joined page, and for requests that are
 // passed over.
 struct BegunPlace {
-  ps_matrix matrix;
+  ps_matrix matrix, default_matrix;
   clip_state clip;  // with a reference to its chain; without one it does not count
 };
 std::optional<BegunPlace> begun_place;
@@ -297,7 +297,7 @@ void note_begun_place(const ps_matrix& ctm_before, bool clipped_before) {
     matrix_mult(gstate.ctm, undo, matrix);
     matrix_mult(matrix, gstate.device.default_matrix, matrix);
   }
-  begun_place = {matrix, gstate.clip};
+  begun_place = {matrix, gstate.device.default_matrix, gstate.clip};
   if (moved_before || clipped_before) begun_place->clip.chain = nullptr;
   clip_chain_addref(begun_place->clip.chain);
 }
@@ -629,7 +629,14 @@ bool go_to_begun_place() {
     clip = begun_place->clip;
     gstate_forget_dl_references(*current_gstate);  // no walk has reached the records meanwhile
   }
-  return set_matrix_core(begun_place->matrix, false);
+  ps_matrix matrix = begun_place->matrix, undo;
+  const ps_matrix& before = begun_place->default_matrix;
+  const ps_matrix& now = current_gstate->device.default_matrix;
+  if (now != before && matrix_inverse(before, undo)) {  // a request has turned the page
+    matrix_mult(matrix, undo, matrix);
+    matrix_mult(matrix, now, matrix);
+  }
+  return set_matrix_core(matrix, false);
 }
 
 int32_t deactivate_value(const ps_object& device) {
