@@ -25,6 +25,7 @@ enum Marker : uint8_t {
   kApp0 = 0xE0,
   kApp13 = 0xED,
   kApp14 = 0xEE,
+  kApp15 = 0xEF,
   kCom = 0xFE,
 };
 

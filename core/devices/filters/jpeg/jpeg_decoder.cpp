@@ -143,7 +143,8 @@ class JpegDecoder : public FilterCodec {
     if (next_marker(source) != kSoi) return fail(source);
     for (;;) {
       int marker = next_marker(source);
-      bool skipped = (marker >= kApp0 && marker <= kApp13) || marker == kCom || marker == kDnl;
+      bool skipped = (marker >= kApp0 && marker <= kApp13) || marker == kApp15 ||
+                     marker == kCom || marker == kDnl;
       bool known = skipped || marker == kSof0 || marker == kSof1 || marker == kDht ||
                    marker == kDqt || marker == kDri || marker == kApp14 || marker == kSos;
       if (marker == kSof2) {
@@ -313,10 +314,15 @@ class JpegDecoder : public FilterCodec {
     return true;
   }
 
-  // Whoever wrote the segment, its last byte says whether the colours were transformed.
+  // Its last byte says whether the colours were transformed, but where programs for the web have
+  // written more behind it.
   bool read_color_transform() {
+    constexpr std::string_view kMaker = "Adobe";
+    constexpr size_t kUsual = 12;
     if (left() < 1) return false;
-    int transform = segment_[segment_size_ - 1];
+    const bool is_usual =
+        segment_size_ >= kUsual && std::equal(kMaker.begin(), kMaker.end(), segment_);
+    int transform = segment_[(is_usual ? kUsual : segment_size_) - 1];
     if (transform <= 2) color_transform_ = transform;
     return transform <= 2;
   }
