@@ -265,8 +265,11 @@ TEST_F(InterchangeTest, JpegFiles) {
   // Programs for the web and old ones for pictures leave notes of their own.
   const std::string jpg = folder_.read("jpg");
   folder_.write("noted", jpg.substr(0, 2) + "\xFF\xEF" + std::string("\0\x07Q 85\0", 7) +
-                            "\xFF\xEE" + std::string("\0\x21" "Adobe\0\x64\0\0\0\0\0", 14) +
-                            std::string(19, '\x7f') + jpg.substr(2));
+                             "\xFF\xEE" +
+                             std::string("\0\x21"
+                                         "Adobe\0\x64\0\0\0\0\0",
+                                         14) +
+                             std::string(19, '\x7f') + jpg.substr(2));
   EXPECT_EQ(filter("noted", "/DCTDecode filter", "noted.pnm"), "");
   EXPECT_EQ(folder_.read("noted.pnm"), folder_.read("out"));
 

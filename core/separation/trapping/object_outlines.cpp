@@ -514,6 +514,8 @@ const vignette_area* outline_of_blend(const dl_object& object) {
   return area.edges && clip_of_outline(object) ? &area : nullptr;
 }
 
+}  // namespace
+
 bool edges_around(std::span<const polygon_point> polygons, const pixel_box& box,
                   edge_list*& edges) {
   EdgeBuilder builder(box);
@@ -526,8 +528,6 @@ bool edges_around(std::span<const polygon_point> polygons, const pixel_box& box,
                       }) &&
          builder.edge_list_close(edges);
 }
-
-}  // namespace
 
 bool outline_of_box(const pixel_box& box, Outline& outline) {
   const double x1 = box.x1 + kHair, y1 = box.y1 + kHair;

@@ -51,6 +51,10 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
 // Whether it has all of them.
 [[nodiscard]] bool object_fills_box(const dl_object& object, const pixel_box& box, bool& fills);
 
+// Edges in the page's pool that paint the same within the box; null for none.
+[[nodiscard]] bool edges_around(std::span<const polygon_point> polygons, const pixel_box& box,
+                                edge_list*& edges);
+
 // What patterns paint.
 class PatternMarks {
  public:

@@ -18,6 +18,7 @@
 #include "core/separation/trapping/engravings.h"
 #include "core/separation/trapping/line_crossings.h"
 #include "core/separation/trapping/object_outlines.h"
+#include "core/separation/trapping/repeated_artwork.h"
 #include "core/separation/trapping/trap_zones.h"
 
 namespace rip {
@@ -316,7 +317,9 @@ bool TrapObjects::collect(const pixel_box& page) {
   if (!pieces_.push({dl_page.bands[0].head->object, page})) return false;
   for (dl_member_block* block = dl_page_objects().first; block; block = block->next) {
     for (const dl_member& member : block->members()) {
-      if (!add_piece(member)) return false;
+      const size_t before = pieces_.size();
+      if (!add_repeated_artwork(store_, member, pieces_)) return false;
+      if (pieces_.size() == before && !add_piece(member)) return false;
     }
   }
   if (!add_objects() || !find_underbases(objects_, inks_)) return false;

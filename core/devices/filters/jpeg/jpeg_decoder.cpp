@@ -143,8 +143,8 @@ class JpegDecoder : public FilterCodec {
     if (next_marker(source) != kSoi) return fail(source);
     for (;;) {
       int marker = next_marker(source);
-      bool skipped = (marker >= kApp0 && marker <= kApp13) || marker == kApp15 ||
-                     marker == kCom || marker == kDnl;
+      bool skipped = (marker >= kApp0 && marker <= kApp13) || marker == kApp15 || marker == kCom ||
+                     marker == kDnl;
       bool known = skipped || marker == kSof0 || marker == kSof1 || marker == kDht ||
                    marker == kDqt || marker == kDri || marker == kApp14 || marker == kSos;
       if (marker == kSof2) {
