@@ -13,6 +13,7 @@
 #include "core/fonts/composite/bitmap_glyphs.h"
 #include "core/fonts/composite/cid_glyphs.h"
 #include "core/fonts/fonts.h"
+#include "core/fonts/missing_letters.h"
 #include "core/fonts/truetype/glyph_list.h"
 #include "core/fonts/truetype/truetype.h"
 #include "core/fonts/type1/font_programs.h"
@@ -133,6 +134,7 @@ bool build_from_char_strings(Character& character) {
   const ps_object* entry = dict_lookup(text.char_strings, character.key);
   if (!entry) entry = find_under_other_name(text.char_strings, character.key);
   if (!entry) {
+    if (character.mode != CharMode::metrics) tell_missing_letter(text, character.key);
     if (take_as_notdef(character, text)) return true;
     entry = dict_lookup(text.char_strings, character.key);
     if (!entry) return raise_error(PsError::undefined);

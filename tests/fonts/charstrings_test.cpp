@@ -118,6 +118,7 @@ TEST_F(CharstringsTest, programs) {
       {{1, -1, 3, kCallother}, "broken"},
       {{1, 9, 3, kCallother}, "broken"},
       {{0, 0, 0, 65, 300, kSeac}, "broken"},
+      {{0, 500, kHsbw, 0, 1, 2, 65, 193, kSeac}, "500:"},  // what the font lacks is left out
       {Program(25, 1), "broken"},
       {{0, 100, kHsbw, kRlineto}, "100: l0,0"},                   // missing operands are 0
       {{0, 500, kHsbw, 1, kCallsubr, 9, kHlineto}, "500: l9,0"},  // endless calls are cut off

@@ -7,6 +7,7 @@
 
 #include "core/fonts/cff/type2_stack.h"
 #include "core/fonts/encodings.h"
+#include "core/fonts/missing_letters.h"
 #include "core/fonts/type1/charstring_reader.h"
 #include "core/fonts/type1/glyph_hints.h"
 #include "core/interp/dict.h"
@@ -250,9 +251,10 @@ bool type2_context::end(int depth) {
 
 bool type2_context::component(double code, ps_point offset, int depth) {
   if (!(code >= 0 && code < 256) || !font_.char_strings.is(PsType::dict)) return false;
-  const ps_object* program =
-      dict_lookup(font_.char_strings, ps_name(standard_encoding(static_cast<uint8_t>(code))));
-  if (!program || !program->is(PsType::string)) return false;
+  const ps_object letter = ps_name(standard_encoding(static_cast<uint8_t>(code)));
+  const ps_object* program = dict_lookup(font_.char_strings, letter);
+  if (!program) return tell_missing_letter(font_, letter), true;
+  if (!program->is(PsType::string)) return false;
   const ps_point outer = origin_;
   origin_ = {outer.x + offset.x, outer.y + offset.y};
   stack_.clear();

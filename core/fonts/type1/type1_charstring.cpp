@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "core/fonts/encodings.h"
+#include "core/fonts/missing_letters.h"
 #include "core/fonts/render_char.h"
 #include "core/fonts/type1/charstring_reader.h"
 #include "core/fonts/type1/font_programs.h"
@@ -343,11 +344,11 @@ bool Interpreter::accented(int depth) {
 
 bool Interpreter::component(int32_t code, int depth) {
   if (code < 0 || code > 255 || !font_.char_strings.is(PsType::dict)) return false;
-  const ps_object* entry =
-      dict_lookup(font_.char_strings, ps_name(standard_encoding(static_cast<uint8_t>(code))));
+  const ps_object letter = ps_name(standard_encoding(static_cast<uint8_t>(code)));
+  const ps_object* entry = dict_lookup(font_.char_strings, letter);
+  if (!entry) return tell_missing_letter(font_, letter), true;
   Fragment program;
-  if (!entry || !fetch_charstring(font_, *entry, program) || !run(program.bytes, depth + 1))
-    return false;
+  if (!fetch_charstring(font_, *entry, program) || !run(program.bytes, depth + 1)) return false;
   ended_ = false;
   count_ = 0;
   return true;
