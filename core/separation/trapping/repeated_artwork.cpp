@@ -107,7 +107,7 @@ class Cell {
 
 bool add_repeated_artwork(TrapStore& store, const dl_member& painted,
                           GrowingArray<dl_member, 1>& all) {
-  constexpr double kMost = 100'000;
+  constexpr double kMostMarks = 100'000, kMostPoints = 5'000'000;
   const dl_object& object = *painted.object;
   const dl_pattern* pattern = object.state ? object.state->pattern : nullptr;
   if (!pattern || !pattern->repeats || pattern->depth > 1 || object.trap_role == TrapRole::inert) {
@@ -116,7 +116,12 @@ bool add_repeated_artwork(TrapStore& store, const dl_member& painted,
   Cell cell(store, *pattern);
   if (!cell.find_marks()) return false;
   const double tiles = pixels_in(painted.bounds) / pattern->lattice.area();
-  if (cell.marks().empty() || double(cell.marks().size()) * tiles > kMost) return true;
+  size_t points = 0;
+  for (const Mark& mark : cell.marks()) points += mark.polygons.size();
+  if (points == 0 || double(cell.marks().size()) * tiles > kMostMarks ||
+      double(points) * tiles > kMostPoints) {
+    return true;
+  }
 
   const dl_object* const shape[] = {&object};
   edge_list* outline = nullptr;
