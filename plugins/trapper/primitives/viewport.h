@@ -29,6 +29,12 @@ struct VeBand {
   bool has_room = false;    // elsewhere
 };
 
+// Of an image that is one piece, by its size.
+struct VeKnownWidths {
+  double width, height, thickness;
+  VeWidths widths;
+};
+
 struct VeVp {
   GPS_box box = {0, 0, 215.9, 279.4};  // the window
   VePlacement placement;
@@ -40,6 +46,7 @@ struct VeVp {
   Map<const VePrim*, bool> contours = {};                        // see veIsContour
   Map<const VePrim*, VeSeenWidth> seen_widths = {};              // see veSeeWidth
   Map<const VePrim*, VeBand> bands = {};                         // see veBandOf
+  Vec<VeKnownWidths> known_widths = {};
 
   GPS_matrix to_layout() const;
 };

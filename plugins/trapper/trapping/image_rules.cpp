@@ -298,10 +298,32 @@ Vec<VePrim*> pieces_of_picture(VePrim& image, VeVp& viewport) {
   return pieces;
 }
 
+// Copies on a sheet lie on other parts of a pixel, and each might have traps of its own.
+VeKnownWidths* find_copy(VePrim& image, VeVp& viewport) {
+  constexpr double kRounding = 0.02;
+  const GPS_box box = veClipCPrim(image);
+  const double thickness = thickness_of(image, viewport);
+  const auto is_near = [](double a, double b) { return std::abs(a - b) < 1.5 * rip_pixel(); };
+  const auto found = std::ranges::find_if(viewport.known_widths, [&](const VeKnownWidths& known) {
+    const bool is_turned = is_near(known.width, box.height()) && is_near(known.height, box.width());
+    return (is_turned ||
+            (is_near(known.width, box.width()) && is_near(known.height, box.height()))) &&
+           std::abs(known.thickness - thickness) < kRounding * thickness;
+  });
+  if (found != viewport.known_widths.end()) return &*found;
+  viewport.known_widths.push_back({box.width(), box.height(), thickness, {}});
+  return nullptr;
+}
+
 // Of an image that is only the colour of lettering, rules or a frame they are small.
 VeWidths widths_of(VePrim& image, VeVp& viewport) {
   if (image.widths) return *image.widths;
   const Vec<VePrim*> pieces = pieces_of_picture(image, viewport);
+  const bool is_whole = pieces.size() == 1;
+  if (is_whole) {
+    if (const VeKnownWidths* copy = find_copy(image, viewport))
+      return image.widths.emplace(copy->widths);
+  }
   VeOutline shape = veGetClippedPrimPath({&image}, viewport);
   for (VePrim* piece : std::span(pieces).subspan(1)) {
     shape.path.make_private().append(*veGetClippedPrimPath({piece}, viewport).path);
@@ -312,6 +334,7 @@ VeWidths widths_of(VePrim& image, VeVp& viewport) {
   const VeWidths widths = {std::min(across.narrow, down.narrow),
                            std::min(across.finest, down.finest)};
   for (VePrim* piece : pieces) piece->widths = widths;
+  if (is_whole) viewport.known_widths.back().widths = widths;
   return widths;
 }
 
