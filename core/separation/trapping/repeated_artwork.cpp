@@ -41,7 +41,7 @@ class Cell {
       ground_ = std::move(marks_[0]);
       marks_.erase(marks_.begin());
     }
-    if (!are_wide()) marks_.clear();
+    if (!are_wide() || (ground_ && !lie_within(ground_->polygons))) marks_.clear();
     return true;
   }
 
@@ -85,6 +85,23 @@ class Cell {
     // They go through the centres of its pixels.
     return mark.polygons.size() == kCorners &&
            mark.area + mark.around / 2 + 1 >= pattern_.lattice.area();
+  }
+
+  // The next tile's ground would cover the pixels along its edge.
+  bool lie_within(std::span<const polygon_point> ground) const {
+    double side = 0;  // of the first mark's first point
+    return std::ranges::all_of(marks_, [&](const Mark& mark) {
+      return std::ranges::all_of(mark.polygons, [&](const polygon_point& p) {
+        polygon_point from = ground.back();
+        return std::ranges::all_of(ground, [&](const polygon_point& to) {
+          const double x = to.x - from.x, y = to.y - from.y;
+          const double off = (x * (p.y - from.y) - y * (p.x - from.x)) / std::hypot(x, y);
+          from = to;
+          if (side == 0) side = off;
+          return off * side > 0 && std::abs(off) > 1;
+        });
+      });
+    });
   }
 
   // Many traps, as no hatching is.
