@@ -226,6 +226,8 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
   // Engravers of music name the paper in a comment alone.
   const std::string paper = "%!PS-Adobe-3.0\n%%DocumentMedia: ", rest = marks + " showpage";
   server.drop("paper", paper + "a3 841.89 1190.55 80 () ()" + rest);
+  server.drop("figure", paper + "a3 841.89 1190.55 80 () ()\n%%BeginDocument: fig.eps\n" + eps +
+                            "0 0 9 9" + marks + "\n%%EOF\n%%EndDocument\nshowpage");
   server.drop("across", paper + "label 144 72 0 () ()" + rest);
   server.drop("two papers", paper + "a3 842 1191 80 () ()\n%%+ a4 595 842 80 () ()" + rest);
   server.drop("plot", "IN;SP1;PA0,0;PD3000,1016;PU;");
@@ -234,7 +236,8 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
   EXPECT_EQ(lines_after(said, "%%[ Warning: The page cuts the "),
             "EPS file, whose box is 0 0 4256 2352 and the page's 0 0 72 144 ]%%; "
             "EPS file, whose box is -40 -40 40 40 and the page's 0 0 72 144 ]%%; "
-            "document, whose paper is 1191 842 and the page 144 72 ]%%; "
+            "document, whose paper is 842 1191 and the page 72 144 ]%%; "
+            "document, whose paper is 842 1191 and the page 72 144 ]%%; "
             "plot, whose box is 0 0 213 72 and the page's 0 0 72 144 ]%%")
       << said;
 }

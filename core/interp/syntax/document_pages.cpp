@@ -48,7 +48,8 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     // Not the document's.
     if (keyword == "EOF") in_unnamed_figure_ = false;
   } else if (is_header) {
-    medium_.reset();  // one without an end may be placed in another
+    // One without an end may be placed in another.
+    if (!is_figure && !in_named_figure()) medium_.reset();
     is_eps_ = is_eps_ || (!said_ && is_figure);
     in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
     figure_has_trailer_ = false;
@@ -93,7 +94,7 @@ std::optional<std::array<double, 2>> DocumentPages::cut_medium() const {
   if (is_eps_ || !medium_ || !has_shown()) return {};
   const auto [smaller, larger] = std::minmax((*medium_)[0], (*medium_)[1]);
   if (larger <= kMuch * largest_page_[0] && smaller <= kMuch * largest_page_[1]) return {};
-  return {{larger, smaller}};
+  return medium_;
 }
 
 void DocumentPages::begin_next_document() {

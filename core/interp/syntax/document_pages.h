@@ -22,6 +22,7 @@ class DocumentPages {
   void note_end(bool ends_line) { ends_line_ |= ends_line; }
   // Of that size in points.
   void note_showpage(double width, double height) {
+    is_across_ = width > height;
     largest_page_ = {std::max(largest_page_[0], std::max(width, height)),
                      std::max(largest_page_[1], std::min(width, height))};
     ++shown_;
@@ -41,10 +42,11 @@ class DocumentPages {
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
-  // The larger and the smaller side of the paper, where the whole document is for one, if no page
-  // was as large.
+  // The width and height of the paper, where the whole document is for one, if no page was as large.
   std::optional<std::array<double, 2>> cut_medium() const;
-  const std::array<double, 2>& largest_page() const { return largest_page_; }
+  std::array<double, 2> largest_page() const {
+    return {largest_page_[!is_across_], largest_page_[is_across_]};
+  }
 
   // In how many documents inside it the file's reader stands.
   int32_t depth() const { return open_documents_ + in_unnamed_figure_; }
@@ -97,7 +99,8 @@ class DocumentPages {
   int32_t media_ = 0;
   bool tells_media_ = false;  // the last comment
   std::optional<std::array<double, 2>> medium_;
-  std::array<double, 2> largest_page_ = {};
+  std::array<double, 2> largest_page_ = {};  // its larger side first
+  bool is_across_ = false;                   // the latest page
 };
 
 extern DocumentPages document_pages;

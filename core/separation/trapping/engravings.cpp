@@ -25,18 +25,21 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
            std::min(from.x, to.x) >= box.x2;
   };
   double twice_area = 0, around = 1;
-  int32_t count = 0, cut = 0;
+  int32_t count = 0, cut = 0, straight = 0;
   for_polygons(std::span(polygons), [&](std::span<const polygon_point> points) {
     polygon_point from = points.back();
     bool has_detour = false;
     const double before = around;
+    pixel_box own = kNoPixels;
     for (const polygon_point& to : points) {
       twice_area += double(from.x) * to.y - double(to.x) * from.y;
       const bool leaves = is_detour(from, to);
       has_detour = has_detour || leaves;
       if (!leaves) around += std::hypot(to.x - from.x, to.y - from.y);
+      own = unite(own, {to.x, to.y, to.x, to.y});
       from = to;
     }
+    straight += (around - before) / 2 < kTurns * std::hypot(own.x2 - own.x1, own.y2 - own.y1);
     count += around > before;
     cut += around > before && has_detour;
     return true;
@@ -45,10 +48,8 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
   const double length = around / 2 / std::max(count, 1);
   if (length > kLong * width) {
     // Of those that are cut one doesn't see how long they are.
-    const pixel_box& own = piece.bounds;
-    const bool is_stroke =
-        count == 1 && length < kTurns * std::hypot(own.x2 - own.x1, own.y2 - own.y1);
-    lines = {float(width), length > kLonger * width ? count : cut, is_stroke};
+    const bool are_strokes = straight == count;
+    lines = {float(width), are_strokes || length > kLonger * width ? count : cut, are_strokes};
   }
   return true;
 }
@@ -113,7 +114,7 @@ bool find_line(trap_object& object, bool& is_line) {
   is_line = object.first().trap_role == TrapRole::stroke;
   if (is_line) return true;
   if (!object.lines_of_shape && !find_lines(object, polygons)) return false;
-  is_line = object.lines_of_shape->is_stroke || object.lines_of_shape->longer > 0;
+  is_line = object.lines_of_shape->longer > 0;
   return true;
 }
 

@@ -440,7 +440,7 @@ bool TrapObjects::find_crowds(std::vector<float>& widths) const {
       continue;
     }
     if (!find_lines(piece, polygons, lines)) return false;
-    if (!lines.is_stroke) continue;
+    if (!lines.are_strokes) continue;
     widths[i] = lines.width;
     if (!crossings.add({{&piece, 1}, piece.bounds})) return false;
   }

@@ -36,7 +36,7 @@ struct trap_marks {
 struct TrapLines {
   float width = 0;         // pixels; 0 for any other
   int32_t longer = 0;      // of these, how many are so long that they can't be letters
-  bool is_stroke = false;  // a single one that hardly turns, as of a pen
+  bool are_strokes = false;  // that hardly turn, as of a pen
 };
 
 struct trap_object {
