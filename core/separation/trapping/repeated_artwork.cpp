@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "core/dl/dl_pattern.h"
+#include "core/dl/objects.h"
+#include "core/geometry/vectors.h"
 #include "core/graphics/page_frame.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/trap_zones.h"
@@ -13,58 +15,92 @@
 namespace rip {
 namespace {
 
+// Of a flat colour, as it lies in the cell.
 struct Mark {
-  const dl_object* object;
-  FillFlags rule;
-  std::vector<polygon_point> polygons;  // in the cell
-  double area = 0, around = 0;          // of these
-  const dl_state* state = nullptr;      // on the page
+  dl_member piece;
+  FillFlags rule = kFillNonzero;
+  std::vector<polygon_point> polygons = {};
+  double area = 0, around = 0;      // of these
+  bool is_cut = false;              // by the cell's edge, perhaps
+  const dl_state* state = nullptr;  // on the page
 };
 
-// What a pattern's cell has, if it is flat shapes alone.
 class Cell {
  public:
   Cell(TrapStore& store, const dl_pattern& pattern) : store_(store), pattern_(pattern) {}
 
   // False after an error; there may be no marks.
   bool find_marks() {
-    constexpr size_t kMost = 64;
-    bool is_flat = true;
-    const bool done = pattern_.cell.for_members([&](const dl_object& object) {
-      is_flat = (object.kind == DlKind::fill || object.kind == DlKind::rect) &&
-                !object.state->pattern && marks_.size() < kMost;
-      return is_flat && add(object);
-    });
-    if (!done && is_flat) return false;
-    if (!is_flat) marks_.clear();
+    for (dl_member_block* block = pattern_.cell.first; block; block = block->next) {
+      for (const dl_member& member : block->members()) {
+        if (!is_flat(*member.object)) {
+          others_.push_back(member.bounds);
+        } else if (!add(member)) {
+          return false;
+        }
+      }
+    }
     if (!marks_.empty() && is_ground(marks_[0])) {
       ground_ = std::move(marks_[0]);
       marks_.erase(marks_.begin());
+      if (!others_.empty() || !lie_within(ground_->polygons)) marks_.clear();
     }
-    if (!are_wide() || (ground_ && !lie_within(ground_->polygons))) marks_.clear();
-    return true;
+    leave_out_what_meets_others();
+    if (std::ranges::none_of(marks_, is_wide)) marks_.clear();
+    return join_cut_marks();
   }
 
   std::vector<Mark>& marks() { return marks_; }
   // One that lies below all of them, and leaves no gap to the next tile's.
   std::optional<Mark>& ground() { return ground_; }
+  // Whether pictures or blends are among them, which the pattern has to paint.
+  bool has_others() const { return !others_.empty(); }
+  pixel_box bounds() const {
+    pixel_box all = pattern_.cell.bounds;
+    for (const Mark& mark : marks_) all = unite(all, mark.piece.bounds);
+    return all;
+  }
 
  private:
-  bool add(const dl_object& object) {
-    const dl_clip_element& clip = *object.state->clip;
-    const dl_object* const shape[] = {&object};
-    pixel_box box = pattern_.cell.bounds;
-    Mark& mark = marks_.emplace_back(&object, kFillNonzero);
-    edge_list* edges = nullptr;
-    if (object.kind == DlKind::fill && !clip.shapes()) {
-      const auto& fill = static_cast<const dl_fill&>(object);
-      edges = fill.edges, mark.rule = fill.rule, box = clip.box;
-    } else if (!edges_of_objects(shape, box, edges) || !store_.keep(edges)) {
-      return false;
+  static bool is_flat(const dl_object& object) {
+    const bool is_letter =
+        object.kind == DlKind::forms && static_cast<const dl_forms&>(object).count == 1;
+    return (is_letter || object.kind == DlKind::fill || object.kind == DlKind::rect) &&
+           !object.state->pattern;
+  }
+
+  // Many traps, as no hatching is.
+  static bool is_wide(const Mark& mark) {
+    constexpr double kTraps = 3;
+    float trap = 0;
+    for (const trap_zone& zone : trap_zones()) {
+      const trap_param_record& record = zone.settings.record;
+      trap = std::max({trap, record.trap_width, record.image_trap_width});
     }
+    return 2 * mark.area > kTraps * trap * page_frame.resolution_x / 72 * mark.around;
+  }
+
+  bool add(const dl_member& member) {
+    const dl_object& object = *member.object;
+    const dl_clip_element& clip = *object.state->clip;
+    Mark& mark = marks_.emplace_back(member);
+    mark.is_cut = clip.shapes() || touches_sides(member.bounds, clip.box);
+    if (mark.is_cut || object.kind != DlKind::fill) return trace(object, member.bounds, mark);
+    const auto& fill = static_cast<const dl_fill&>(object);
+    mark.rule = fill.rule;
+    return follow(*fill.edges, clip.box, mark);
+  }
+
+  bool trace(const dl_object& object, const pixel_box& box, Mark& mark) {
+    const dl_object* const shape[] = {&object};
+    edge_list* edges = nullptr;
+    return edges_of_objects(shape, box, edges) && store_.keep(edges) &&
+           (!edges || follow(*edges, box, mark));
+  }
+
+  static bool follow(const edge_list& edges, const pixel_box& box, Mark& mark) {
     PixelPolygons polygons;
-    if (!edges) return true;
-    if (!edge_list_for_trap_walk(*edges, box, polygons)) return false;
+    if (!edge_list_for_trap_walk(edges, box, polygons)) return false;
     mark.polygons.assign(polygons.begin(), polygons.end());
     double twice_area = 0;
     for_polygons(std::span(polygons), [&](std::span<const polygon_point> points) {
@@ -78,6 +114,11 @@ class Cell {
     });
     mark.area = std::abs(twice_area) / 2;
     return true;
+  }
+
+  // Then it may have been cut there.
+  static bool touches_sides(const pixel_box& box, const pixel_box& clip) {
+    return box.x1 <= clip.x1 || box.y1 <= clip.y1 || box.x2 >= clip.x2 || box.y2 >= clip.y2;
   }
 
   bool is_ground(const Mark& mark) const {
@@ -104,20 +145,179 @@ class Cell {
     });
   }
 
-  // Many traps, as no hatching is.
-  bool are_wide() const {
-    constexpr double kTraps = 3;
-    double area = 0, around = 0;
-    for (const Mark& mark : marks_) area += mark.area, around += mark.around;
-    const double trap =
-        widest_trap() * std::max(page_frame.resolution_x, page_frame.resolution_y) / 72;
-    return 2 * area > kTraps * trap * around;
+  // The rest is painted once more, above the pattern.
+  void leave_out_what_meets_others() {
+    for (size_t i = 0; i < others_.size(); ++i) {
+      std::erase_if(marks_, [&, other = others_[i]](const Mark& mark) {
+        pixel_box both;
+        const bool meets = intersect(mark.piece.bounds, other, both);
+        if (meets) others_.push_back(mark.piece.bounds);
+        return meets;
+      });
+    }
+  }
+
+  struct Part {
+    size_t mark;
+    int32_t column, row;  // of tiles
+  };
+
+  pixel_box place_of(const Part& part) const {
+    const ps_point way = pattern_.lattice.x_step * part.column + pattern_.lattice.y_step * part.row;
+    const auto x = int32_t(std::lround(way.x)), y = int32_t(std::lround(way.y));
+    const pixel_box& own = marks_[part.mark].piece.bounds;
+    return {own.x1 + x, own.y1 + y, own.x2 + x, own.y2 + y};
+  }
+
+  // What a mark goes on in across the edges of its tile; none where that has no end, as of stripes.
+  std::vector<Part> parts_of(size_t first) const {
+    std::vector<Part> parts = {{first, 0, 0}};
+    for (size_t i = 0; i < parts.size(); ++i) {
+      pixel_box near = place_of(parts[i]), both;
+      near = {near.x1 - 1, near.y1 - 1, near.x2 + 1, near.y2 + 1};
+      for (size_t mark = first; mark < marks_.size(); ++mark) {
+        if (!marks_[mark].is_cut ||
+            marks_[mark].piece.object->color != marks_[first].piece.object->color) {
+          continue;
+        }
+        for (int32_t tile = 0; tile < 9; ++tile) {
+          const Part part = {mark, parts[i].column + tile % 3 - 1, parts[i].row + tile / 3 - 1};
+          if (!intersect(place_of(part), near, both)) continue;
+          const auto known = std::ranges::find(parts, mark, &Part::mark);
+          if (known == parts.end()) {
+            parts.push_back(part);
+          } else if (known->column != part.column || known->row != part.row) {
+            return {};
+          }
+        }
+      }
+    }
+    return parts;
+  }
+
+  // A seamless swatch has signs that lie across its edges. Each is one shape on the page.
+  bool join_cut_marks() {
+    std::vector<bool> is_done(marks_.size());
+    for (size_t first = 0; first < is_done.size(); ++first) {
+      if (!marks_[first].is_cut || is_done[first]) continue;
+      const std::vector<Part> parts = parts_of(first);
+      if (parts.size() < 2) continue;
+      pixel_box box = kNoPixels;
+      for (const Part& part : parts) box = unite(box, place_of(part));
+      // A raster has no pixels before its first.
+      const int32_t x = -box.x1, y = -box.y1;
+      PixelPolygons all;
+      for (const Part& part : parts) {
+        const Mark& mark = marks_[part.mark];
+        const int32_t dx = place_of(part).x1 - mark.piece.bounds.x1 + x,
+                      dy = place_of(part).y1 - mark.piece.bounds.y1 + y;
+        for (const polygon_point& point : mark.polygons)
+          if (!all.push({point.x + dx, point.y + dy, point.starts})) return false;
+        is_done[part.mark] = true;
+      }
+      const trap_clip clip = {{0, 0, box.x2 + x, box.y2 + y}};
+      edge_list* edges = nullptr;
+      dl_fill whole = {*marks_[first].piece.object, nullptr, kFillNonzero};
+      whole.kind = DlKind::fill;
+      whole.state = clip.state_like(store_, whole.state);
+      if (!whole.state || !edges_around(all, clip.box, edges) || !store_.keep(edges)) return false;
+      whole.edges = edges;
+      Mark joined = {{marks_[first].piece.object, box}};
+      joined.is_cut = true;
+      if (edges && !trace(whole, clip.box, joined)) return false;
+      for (polygon_point& point : joined.polygons) point.x -= x, point.y -= y;
+      for (const Part& part : parts) marks_[part.mark].polygons.clear();
+      marks_[first] = std::move(joined);
+    }
+    std::erase_if(marks_, [](const Mark& mark) { return mark.polygons.empty(); });
+    return true;
   }
 
   TrapStore& store_;
   const dl_pattern& pattern_;
   std::vector<Mark> marks_;
   std::optional<Mark> ground_;
+  std::vector<pixel_box> others_;
+};
+
+// What a pattern paints, mark by mark.
+class Copies {
+ public:
+  Copies(TrapStore& store, const dl_member& painted, GrowingArray<dl_member, 1>& all)
+      : store_(store),
+        painted_(painted),
+        clip_{painted.bounds, painted.object->state->clip->shapes()},
+        all_(all) {}
+
+  bool add(Cell& cell) {
+    const dl_object* const shape[] = {painted_.object};
+    edge_list* outline = nullptr;
+    if (!edges_of_objects(shape, painted_.bounds, outline) || !store_.keep(outline)) return false;
+    if (!outline) return true;
+    if (cell.has_others() && !all_.push(painted_)) return false;
+    if (cell.ground() && !add_fill(*cell.ground(), outline)) return false;
+    if (painted_.object->kind != DlKind::rect &&
+        !clip_.add(store_, *outline, kFillNonzero, false)) {
+      return false;
+    }
+    const dl_pattern& pattern = *painted_.object->state->pattern;
+    const pixel_box cell_bounds = cell.bounds();
+    TileWalk walk(pattern.lattice, cell_bounds, painted_.bounds);
+    while (walk.next_row()) {
+      for (int32_t dx, dy; walk.next_tile(dx, dy);) {
+        for (Mark& mark : cell.marks())
+          if (!add_moved(mark, dx, dy)) return false;
+      }
+    }
+    return true;
+  }
+
+ private:
+  // In the mark's colour, or for an uncoloured pattern in that of the painted object.
+  bool push(Mark& mark, dl_object& copy, const pixel_box& bounds) {
+    if (!mark.state) mark.state = clip_.state_like(store_, mark.piece.object->state);
+    copy.state = mark.state;
+    const dl_object& painted = *painted_.object;
+    if (painted.state->pattern->paint_type != PaintType::colored) {
+      copy.color = painted.color;
+      copy.flags = painted.flags;
+    }
+    return copy.state && all_.push({&copy, bounds});
+  }
+
+  bool add_fill(Mark& mark, edge_list* edges) {
+    pixel_box box;
+    if (!edges || !edge_list_bounds(*edges, painted_.bounds, box)) return true;
+    dl_fill fill = {*mark.piece.object, edges, mark.rule};
+    fill.kind = DlKind::fill;
+    dl_fill* const copy = store_.copy(fill);
+    return copy && push(mark, *copy, box);
+  }
+
+  bool add_moved(Mark& mark, int32_t dx, int32_t dy) {
+    const pixel_box& own = mark.piece.bounds;
+    pixel_box box = {own.x1 + dx, own.y1 + dy, own.x2 + dx, own.y2 + dy};
+    if (!intersect(box, painted_.bounds, box)) return true;
+    if (mark.piece.object->kind == DlKind::forms && !mark.is_cut) {
+      auto* copy = static_cast<dl_forms*>(dl_object_alias(store_.pool(), *mark.piece.object));
+      if (!copy) return false;
+      copy->entries[0].x += dx;
+      copy->entries[0].y += dy;
+      return push(mark, *copy, box);
+    }
+    moved_.clear();
+    for (const auto& [x, y, starts] : mark.polygons)
+      if (!moved_.push({x + dx, y + dy, starts})) return false;
+    edge_list* edges = nullptr;
+    return edges_around(moved_, painted_.bounds, edges) && store_.keep(edges) &&
+           add_fill(mark, edges);
+  }
+
+  TrapStore& store_;
+  const dl_member& painted_;
+  trap_clip clip_;
+  GrowingArray<dl_member, 1>& all_;
+  PixelPolygons moved_;
 };
 
 }  // namespace
@@ -127,53 +327,17 @@ bool add_repeated_artwork(TrapStore& store, const dl_member& painted,
   constexpr double kMostMarks = 100'000, kMostPoints = 5'000'000;
   const dl_object& object = *painted.object;
   const dl_pattern* pattern = object.state ? object.state->pattern : nullptr;
-  if (!pattern || !pattern->repeats || pattern->depth > 1 || object.trap_role == TrapRole::inert) {
-    return true;
-  }
+  if (!pattern || !pattern->repeats || object.trap_role == TrapRole::inert) return true;
   Cell cell(store, *pattern);
   if (!cell.find_marks()) return false;
+  if (cell.marks().empty()) return true;
   const double tiles = pixels_in(painted.bounds) / pattern->lattice.area();
   size_t points = 0;
-  for (const Mark& mark : cell.marks()) points += mark.polygons.size();
-  if (points == 0 || double(cell.marks().size()) * tiles > kMostMarks ||
-      double(points) * tiles > kMostPoints) {
-    return true;
-  }
-
-  const dl_object* const shape[] = {&object};
-  edge_list* outline = nullptr;
-  if (!edges_of_objects(shape, painted.bounds, outline) || !store.keep(outline)) return false;
-  if (!outline) return true;
-  trap_clip clip = {painted.bounds, object.state->clip->shapes()};
-  const auto add = [&](Mark& mark, edge_list* edges) {
-    pixel_box box;
-    if (!edges || !edge_list_bounds(*edges, painted.bounds, box)) return true;
-    dl_fill fill = {pattern->paint_type == PaintType::colored ? *mark.object : object, edges,
-                    mark.rule};
-    fill.kind = DlKind::fill;
-    if (!mark.state) mark.state = clip.state_like(store, mark.object->state);
-    fill.state = mark.state;
-    dl_fill* const copy = store.copy(fill);
-    return fill.state && copy && all.push({copy, box});
-  };
-  if (cell.ground() && !add(*cell.ground(), outline)) return false;
-  if (object.kind != DlKind::rect && !clip.add(store, *outline, kFillNonzero, false)) return false;
-  PixelPolygons moved;
-  TileWalk walk(pattern->lattice, pattern->cell.bounds, painted.bounds);
-  while (walk.next_row()) {
-    for (int32_t dx, dy; walk.next_tile(dx, dy);) {
-      for (Mark& mark : cell.marks()) {
-        moved.clear();
-        for (const auto& [x, y, starts] : mark.polygons) {
-          if (!moved.push({x + dx, y + dy, starts})) return false;
-        }
-        edge_list* edges = nullptr;
-        if (!edges_around(moved, painted.bounds, edges) || !store.keep(edges) || !add(mark, edges))
-          return false;
-      }
-    }
-  }
-  return true;
+  for (const Mark& mark : cell.marks())
+    if (mark.piece.object->kind != DlKind::forms) points += mark.polygons.size();
+  const bool is_small =
+      double(cell.marks().size()) * tiles < kMostMarks && double(points) * tiles < kMostPoints;
+  return !is_small || Copies(store, painted, all).add(cell);
 }
 
 }  // namespace rip
