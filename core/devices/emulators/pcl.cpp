@@ -479,7 +479,7 @@ class Pcl {
   bool is_loading_ = false;
   int64_t character_ = 0;
 
-  State state_ = State::text;
+  State state_ = State::job_line_start;
   TextRun run_;
   bool plotting_ = false;       // within HP-GL/2, which is passed over
   char last_letter_ = 0;        // there

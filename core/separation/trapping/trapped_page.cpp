@@ -162,9 +162,13 @@ class TrappedBands {
     }
     // A blend can't be parted into its inks.
     if (choked.empty() || (spared && object.is_varied())) return true;
-    if (choked != choked_) {  // as strips of a shadow and the lines of a panel have the same above
+    // Crosses all over a map are one object, and each letter below needs little of it. The lines of
+    // a panel may have the same above.
+    intersect(box, object.box, box);
+    if (choked != choked_ || unite(choke_box_, box) != choke_box_) {
       if (!edges_of_objects(choked, box, choke_edges_) || !store_.keep(choke_edges_)) return false;
       choked_ = std::move(choked);
+      choke_box_ = box;
     }
     chokes_above_ = choke_edges_;
     spared_ = spared;
@@ -370,7 +374,8 @@ class TrappedBands {
   edge_list* chokes_above_ = nullptr;     // of the object at hand
   InkSet spared_ = 0;                     // of its inks, those that go on there
   std::vector<const dl_object*> choked_;  // the last ones
-  edge_list* choke_edges_ = nullptr;      // of these
+  edge_list* choke_edges_ = nullptr;      // of these,
+  pixel_box choke_box_ = kNoPixels;       // within this
   // Veils that have just been added, one behind the other.
   pixel_box veiled_ = kNoPixels;
   InkSet replaced_ = 0;
