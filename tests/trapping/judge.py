@@ -100,11 +100,12 @@ def expect_changes_only_at_edges(what, plain, trapped, width):
                 differing(trapped, plain) & ~grown(edges, widened(width, ALLOWED - 0.5)))
 
 
-def expect_trapped(what, plain, trapped, width, share=1):
-    """`width`: in pixels, across and down. The plates may move by `share` of it."""
+def expect_trapped(what, plain, trapped, width, share=1, specks=0):
+    """`width`: in pixels, across and down. The plates may move by `share` of it. Shapes may be cut up, and `specks` pixels
+    of paper show at parts that are too small for a trap."""
     counted = between_two(colours_of(plain), width)
     shift = [max(side * share - ALLOWED, 0) for side in width]
     if not (paper_shown(plain, width) & counted).any():
         failures.append(f"{what}: shows no paper untrapped")
-    expect_none(f"{what}, paper shows", paper_shown(trapped, shift) & counted)
+    expect_none(f"{what}, paper shows", paper_shown(trapped, shift) & counted, but=specks)
     expect_changes_only_at_edges(what, plain, trapped, width)

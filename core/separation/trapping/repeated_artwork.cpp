@@ -43,7 +43,7 @@ class Cell {
     if (!marks_.empty() && is_ground(marks_[0])) {
       ground_ = std::move(marks_[0]);
       marks_.erase(marks_.begin());
-      if (!others_.empty() || !lie_within(ground_->polygons)) marks_.clear();
+      if (!others_.empty()) marks_.clear();
     }
     leave_out_what_meets_others();
     if (std::ranges::none_of(marks_, is_wide)) marks_.clear();
@@ -84,11 +84,19 @@ class Cell {
     const dl_object& object = *member.object;
     const dl_clip_element& clip = *object.state->clip;
     Mark& mark = marks_.emplace_back(member);
-    mark.is_cut = clip.shapes() || touches_sides(member.bounds, clip.box);
-    if (mark.is_cut || object.kind != DlKind::fill) return trace(object, member.bounds, mark);
+    mark.is_cut = touches_sides(member.bounds, clip.box);
+    const bool is_whole_fill = object.kind == DlKind::fill && !mark.is_cut;
+    if (!is_whole_fill || clip.shapes()) {
+      if (!trace(object, member.bounds, mark)) return false;
+      if (!is_whole_fill) return true;
+    }
+    // A turned tile cuts only some. The others have far fewer corners of their own than pixels.
     const auto& fill = static_cast<const dl_fill&>(object);
-    mark.rule = fill.rule;
-    return follow(*fill.edges, clip.box, mark);
+    Mark own = {member, fill.rule};
+    if (!follow(*fill.edges, clip.box, own)) return false;
+    mark.is_cut = clip.shapes() && own.area - mark.area > own.around;
+    if (!mark.is_cut) mark = std::move(own);
+    return true;
   }
 
   bool trace(const dl_object& object, const pixel_box& box, Mark& mark) {
@@ -126,23 +134,6 @@ class Cell {
     // They go through the centres of its pixels.
     return mark.polygons.size() == kCorners &&
            mark.area + mark.around / 2 + 1 >= pattern_.lattice.area();
-  }
-
-  // The next tile's ground would cover the pixels along its edge.
-  bool lie_within(std::span<const polygon_point> ground) const {
-    double side = 0;  // of the first mark's first point
-    return std::ranges::all_of(marks_, [&](const Mark& mark) {
-      return std::ranges::all_of(mark.polygons, [&](const polygon_point& p) {
-        polygon_point from = ground.back();
-        return std::ranges::all_of(ground, [&](const polygon_point& to) {
-          const double x = to.x - from.x, y = to.y - from.y;
-          const double off = (x * (p.y - from.y) - y * (p.x - from.x)) / std::hypot(x, y);
-          from = to;
-          if (side == 0) side = off;
-          return off * side > 0 && std::abs(off) > 1;
-        });
-      });
-    });
   }
 
   // The rest is painted once more, above the pattern.
@@ -195,13 +186,34 @@ class Cell {
     return parts;
   }
 
+  // The next tile's ground covers the pixels that both have.
+  bool trim(Mark& mark) {
+    const ps_point &across = pattern_.lattice.x_step, &down = pattern_.lattice.y_step;
+    if (!ground_ || across.y != 0 || down.x != 0) return true;
+    const pixel_box& tile = ground_->piece.bounds;
+    pixel_box box = mark.piece.bounds;
+    const auto wide = int32_t(std::ceil(std::abs(across.x))) - 1,
+               high = int32_t(std::ceil(std::abs(down.y))) - 1;
+    across.x > 0 ? box.x2 = std::min(box.x2, tile.x1 + wide)
+                 : box.x1 = std::max(box.x1, tile.x2 - wide);
+    down.y > 0 ? box.y2 = std::min(box.y2, tile.y1 + high)
+               : box.y1 = std::max(box.y1, tile.y2 - high);
+    if (box == mark.piece.bounds) return true;
+    Mark rest = {{mark.piece.object, box}};
+    rest.is_cut = true;
+    return trace(*mark.piece.object, box, rest) && (mark = std::move(rest), true);
+  }
+
   // A seamless swatch has signs that lie across its edges. Each is one shape on the page.
   bool join_cut_marks() {
     std::vector<bool> is_done(marks_.size());
     for (size_t first = 0; first < is_done.size(); ++first) {
       if (!marks_[first].is_cut || is_done[first]) continue;
       const std::vector<Part> parts = parts_of(first);
-      if (parts.size() < 2) continue;
+      if (parts.size() < 2) {
+        if (!trim(marks_[first])) return false;
+        continue;
+      }
       pixel_box box = kNoPixels;
       for (const Part& part : parts) box = unite(box, place_of(part));
       // A raster has no pixels before its first.
