@@ -42,7 +42,8 @@ class DocumentPages {
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
-  // The width and height of the paper, where the whole document is for one, if no page was as large.
+  // The width and height of the paper, where the whole document is for one, if no page was as
+  // large.
   std::optional<std::array<double, 2>> cut_medium() const;
   std::array<double, 2> largest_page() const {
     return {largest_page_[!is_across_], largest_page_[is_across_]};

@@ -34,8 +34,8 @@ struct trap_marks {
 
 // A shape that is as long and thin as an engraving's lines, or consists of such.
 struct TrapLines {
-  float width = 0;         // pixels; 0 for any other
-  int32_t longer = 0;      // of these, how many are so long that they can't be letters
+  float width = 0;           // pixels; 0 for any other
+  int32_t longer = 0;        // of these, how many are so long that they can't be letters
   bool are_strokes = false;  // that hardly turn, as of a pen
 };
 

@@ -2,11 +2,11 @@
 // would lose its colour to whole traps.
 #pragma once
 
-#include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/primitives/prim.h"
 
 namespace rip::plugin::trapper {
 
-// Whether it is such a letter, or a line of them in one shape.
-bool veIsSmallOutlinedText(VePrim& prim, VeVp& viewport);
+// Whether it is such a letter, or a part of one, or a line of them in one shape.
+bool veIsSmallOutlinedText(VePrim& prim);
 
 }  // namespace rip::plugin::trapper

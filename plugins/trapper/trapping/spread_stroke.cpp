@@ -114,9 +114,8 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
     const bool may_hide = prim == &info.receiver && !vePrimIsIndeterminate(info.spreader);
     const VeSeenWidth seen = seen_width(*prim, may_hide);
     most = std::min(most, seen.width * ve().params.trap_width_ratio_limit);
-    has_small_text =
-        has_small_text || is_small_text(seen.text ? *seen.text : *prim) ||
-        (!info.receiver_colour.is_black() && veIsSmallOutlinedText(*prim, *ve().current_vp));
+    has_small_text = has_small_text || is_small_text(seen.text ? *seen.text : *prim) ||
+                     (!info.receiver_colour.is_black() && veIsSmallOutlinedText(*prim));
   }
   if (vePrimIsGradient(info.receiver)) {
     most = std::min(most, mean_width(info.receiver) * ve().params.trap_width_ratio_limit);
