@@ -46,7 +46,9 @@ class Cell {
       if (!others_.empty()) marks_.clear();
     }
     leave_out_what_meets_others();
-    if (std::ranges::none_of(marks_, is_wide)) marks_.clear();
+    bool has_artwork = false;
+    for (size_t i = 0; i < marks_.size() && !has_artwork; ++i) has_artwork = is_artwork(i);
+    if (!has_artwork) marks_.clear();
     return join_cut_marks();
   }
 
@@ -69,15 +71,23 @@ class Cell {
            !object.state->pattern;
   }
 
-  // Many traps, as no hatching is.
-  static bool is_wide(const Mark& mark) {
-    constexpr double kTraps = 3;
-    float trap = 0;
+  // Many traps, as no hatching is, or lettering.
+  bool is_artwork(size_t number) const {
+    constexpr double kTraps = 3, kThin = 0.03, kThick = 0.3;  // of a letter's size
+    const Mark& mark = marks_[number];
+    float trap = 0, least = 0;
     for (const trap_zone& zone : trap_zones()) {
       const trap_param_record& record = zone.settings.record;
       trap = std::max({trap, record.trap_width, record.image_trap_width});
+      least = std::max(least, std::min(trap, record.small_text_trap_width));
     }
-    return 2 * mark.area > kTraps * trap * page_frame.resolution_x / 72 * mark.around;
+    const pixel_box& box = mark.piece.bounds;
+    const double width = 2 * mark.area / std::max(mark.around, 1.0),
+                 size = std::max(box.x2 - box.x1, box.y2 - box.y1),
+                 traps = width / (kTraps * page_frame.resolution_x / 72);
+    if (traps > trap) return true;
+    return traps > least && width > kThin * size && width < kThick * size &&
+           (!mark.is_cut || !parts_of(number).empty());
   }
 
   bool add(const dl_member& member) {

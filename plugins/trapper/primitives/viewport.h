@@ -20,6 +20,7 @@ struct VePlacement {
 struct VeSeenWidth {
   double width = HUGE_VAL;
   VePrim* text = nullptr;  // that it goes on in
+  bool is_casing = false;  // of a road, which leaves two thin lines of it
 };
 
 // Of a primitive whose colour shows only around others.

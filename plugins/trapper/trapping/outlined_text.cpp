@@ -1,4 +1,4 @@
-// Shapes that are as large and as thick as letters, word by word.
+// Shapes that are as large and as thick as letters, line by line.
 #include "plugins/trapper/trapping/outlined_text.h"
 
 #include "plugins/trapper/primitives/bounds.h"
@@ -14,19 +14,29 @@ namespace {
 // By its strokes. Squares and discs are thicker, rules and hatching thinner.
 VeLetters letters_of(VePrim& prim) {
   constexpr double kThin = 0.03, kThick = 0.3;  // of a letter's size
+  constexpr double kTaller = 1.8;               // than any small letter a capital is
+  constexpr int kFew = 3;
   if (!prim.object || prim.has_object_width() || vePrimText(prim) || vePrimIsIndeterminate(prim)) {
     return {};
   }
   const PathRef path = VeGetPrimPath({&prim}).path;
   VeLetters letters;
-  double around = 0;
+  double around = 0, next = 0;
+  int shapes = 0;
+  const double area = veSignedArea(path);
   veForEachChain(path, [&](const PathRef& chain) {
     const GPS_box box = chain->box();
-    letters.size = std::max({letters.size, box.width(), box.height()});
+    const double size = std::max(box.width(), box.height());
+    const bool is_hole = veSignedArea(chain) * area < 0;
+    shapes += !is_hole;
+    if (!is_hole) next = std::max(next, std::min(size, letters.size));
+    letters.size = std::max(letters.size, size);
     letters.count++;
     around += veLength(chain);
   });
-  const double stroke = 2 * std::abs(veSignedArea(path)) / around;
+  // Where an edge cuts some letters off, these are joined along it.
+  if (shapes > kFew && letters.size > kTaller * next) letters.size = next;
+  const double stroke = 2 * std::abs(area) / around;
   if (!(stroke > kThin * letters.size && stroke < kThick * letters.size)) letters.count = 0;
   return letters;
 }
@@ -54,22 +64,41 @@ VePrim* nearest_letter(VePrim& dot, double reach) {
   return nearest;
 }
 
-// The letters that stand close together, as in a word: where one is large, the others are its small
-// ones. What stands above or below is farther off.
-Vec<VePrim*> word_of(VePrim& letter) {
-  constexpr double kClose = 0.35;  // of the smaller one
-  constexpr size_t kLongest = 64;
-  Vec<VePrim*> word = {&letter};
-  for (size_t i = 0; i < word.size() && word.size() < kLongest; i++) {
-    const GPS_box own = veClipCPrim(*word[i]);
-    const double size = see(*word[i]).size;
-    for (RipObjectsNear near(own.grown(kClose * size)); VePrim* prim = near.next();) {
+// The letters that stand close together, and the next words of their line: where one is large, the
+// others are its small ones. What stands above or below is farther off.
+Vec<VePrim*> line_of(VePrim& letter) {
+  constexpr double kClose = 0.35, kNextWord = 0.9;  // of the smaller one
+  constexpr size_t kMost = 64;
+  Vec<VePrim*> line = {&letter};
+  GPS_point way;
+  const auto add_near = [&](VePrim& from, double reach, auto belongs) {
+    const GPS_box own = veClipCPrim(from);
+    const double size = see(from).size;
+    for (RipObjectsNear near(own.grown(reach * size)); VePrim* prim = near.next();) {
       if (!veLookAlike(letter, *prim) || see(*prim).count == 0) continue;
-      if (gap_between(own, veClipCPrim(*prim)) > kClose * std::min(size, see(*prim).size)) continue;
-      if (std::ranges::count(word, prim) == 0) word.push_back(prim);
+      const GPS_box other = veClipCPrim(*prim);
+      if (gap_between(own, other) > reach * std::min(size, see(*prim).size)) continue;
+      if (!belongs(own, other) || std::ranges::count(line, prim) > 0) continue;
+      line.push_back(prim);
+      const GPS_point off = other.centre() - own.centre();
+      way = way + GPS_point{std::abs(off.x), std::abs(off.y)};
+    }
+  };
+  const auto is_in_line = [&](const GPS_box& a, const GPS_box& b) {
+    const bool level = way.x > way.y;
+    const double both = level ? std::min(a.y1, b.y1) - std::max(a.y0, b.y0)
+                              : std::min(a.x1, b.x1) - std::max(a.x0, b.x0);
+    const double least = level ? std::min(a.height(), b.height()) : std::min(a.width(), b.width());
+    return 2 * both > least;
+  };
+  for (size_t close = 0, next = 0; next < line.size() && line.size() < kMost;) {
+    if (close < line.size()) {
+      add_near(*line[close++], kClose, [](auto&, auto&) { return true; });
+    } else {
+      add_near(*line[next++], kNextWord, is_in_line);
     }
   }
-  return word;
+  return line;
 }
 
 // Signs alone, such as an arrow, aren't text.
@@ -98,12 +127,12 @@ bool veIsSmallOutlinedText(VePrim& prim) {
     VePrim* const letter = nearest_letter(prim, kNear * own.size);
     return *(prim.is_small_text = letter && veIsSmallOutlinedText(*letter));
   }
-  const Vec<VePrim*> word = word_of(prim);
+  const Vec<VePrim*> line = line_of(prim);
   const bool is_small =
-      std::ranges::all_of(word,
+      std::ranges::all_of(line,
                           [&](VePrim* letter) { return see(*letter).size < kTallest * small; }) &&
       has_company(prim, kNear * own.size, kTallest * small);
-  for (VePrim* letter : word) letter->is_small_text = is_small;
+  for (VePrim* letter : line) letter->is_small_text = is_small;
   return is_small;
 }
 

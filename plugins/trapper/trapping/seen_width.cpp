@@ -39,13 +39,14 @@ class WidthSeer {
     std::ranges::sort(widths_);
     const auto share = [&](double part) { return widths_[size_t(double(widths_.size()) * part)]; };
     // Others may cut up a line, too: it has the whole trap, so that no paper shows. The fill may
-    // hide the inner side of a contour.
+    // hide the inner side of a contour, and a road that of its casing.
+    const bool is_casing = 3 * share(0.8) < own_;
     const bool is_contour = 10 * widths_.size() > 4 * looks &&
-                            5 * round_others > 2 * widths_.size() &&
+                            (is_casing || 5 * round_others > 2 * widths_.size()) &&
                             share(0.8) < 1.5 * share(0.2) + 2 * rip_pixel();
     // Under black, traps from both sides may meet.
     if (is_contour && share(0.8) < own_)
-      return {RipColour::of(prim_).is_black() ? own_ : share(0.5)};
+      return {RipColour::of(prim_).is_black() ? own_ : share(0.5), nullptr, is_casing};
     // A grid that lies along coloured rows has lines all the same, and so has a chart whose axis
     // goes on beside its bars. But there are tips, too.
     const size_t lines = size_t(std::ranges::count(widths_, own_));
@@ -72,7 +73,7 @@ class WidthSeer {
   }
   bool is_as_stroked(GPS_point p, GPS_point in) {
     const double rounding = kRounding * rip_pixel();
-    return shows(p + in * std::max(own_ - rounding, own_ / 2)) &&
+    return shows(p + in * std::max(own_ - rounding, own_ / 2)) && shows(p + in * (own_ / 2)) &&
            !shows(p + in * (own_ + rounding));
   }
 

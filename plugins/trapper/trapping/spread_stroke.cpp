@@ -81,7 +81,7 @@ double mean_width(VePrim& gradient) {
 // Of a line, of which a trap takes no more than a share. `may_hide` tells whether it matters what
 // others leave of it.
 VeSeenWidth seen_width(VePrim& prim, bool may_hide) {
-  constexpr double kNested = 4;  // of a wider stroke, contours above it leave enough
+  constexpr double kNested = 10;  // of a wider stroke, contours and roads above it leave enough
   const double enough = VeGetCurDefaultSpreadWidth(kNormalWidth) /
                         std::max<double>(ve().params.trap_width_ratio_limit, 1e-3);
   const double own = prim.stroke_width;
@@ -90,7 +90,7 @@ VeSeenWidth seen_width(VePrim& prim, bool may_hide) {
     return {};
   }
   VeSeenWidth seen = veSeeWidth(prim, enough, *ve().current_vp);
-  if (!may_hide) seen.width = std::max(seen.width, own);
+  if (!may_hide && !seen.is_casing) seen.width = std::max(seen.width, own);
   return seen;
 }
 
