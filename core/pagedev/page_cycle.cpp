@@ -781,8 +781,10 @@ bool erase_fill_page() {
 
 void note_page() {
   const pixel_box& page = page_frame.page;
-  document_pages.note_showpage(72 * (double(page.x2) - page.x1 + 1) / page_frame.resolution_x,
-                               72 * (double(page.y2) - page.y1 + 1) / page_frame.resolution_y);
+  const ps_matrix& scale = current_gstate->device.matrix;  // a page setup may print all smaller
+  document_pages.note_showpage(
+      (double(page.x2) - page.x1 + 1) / std::max(std::hypot(scale.a, scale.c), 1e-6),
+      (double(page.y2) - page.y1 + 1) / std::max(std::hypot(scale.b, scale.d), 1e-6));
 }
 
 }  // namespace

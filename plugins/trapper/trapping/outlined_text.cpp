@@ -101,23 +101,13 @@ Vec<VePrim*> line_of(VePrim& letter) {
   return line;
 }
 
-// Signs alone, such as an arrow, aren't text.
-bool has_company(VePrim& letter, double reach, double largest) {
-  constexpr uint32_t kFewest = 3;
-  uint32_t letters = 0;
-  for (RipObjectsNear near(veClipCPrim(letter).grown(reach)); VePrim* prim = near.next();) {
-    if (veLookAlike(letter, *prim) && see(*prim).size < largest) letters += see(*prim).count;
-    if (letters >= kFewest) return true;
-  }
-  return false;
-}
-
 }  // namespace
 
 bool veIsSmallOutlinedText(VePrim& prim) {
   constexpr double kTallest = 0.85;      // of the letters in a word, as a share of its font's size
   constexpr double kReadable = 1 / 8.0;  // of small text
   constexpr double kNear = 3;            // times its size
+  constexpr uint32_t kFewest = 3;
   const double small = ve().params.small_text_threshold * ve().point;
   if (prim.is_small_text) return *prim.is_small_text;
   prim.is_small_text = false;
@@ -128,10 +118,14 @@ bool veIsSmallOutlinedText(VePrim& prim) {
     return *(prim.is_small_text = letter && veIsSmallOutlinedText(*letter));
   }
   const Vec<VePrim*> line = line_of(prim);
-  const bool is_small =
-      std::ranges::all_of(line,
-                          [&](VePrim* letter) { return see(*letter).size < kTallest * small; }) &&
-      has_company(prim, kNear * own.size, kTallest * small);
+  // Signs alone, such as arrows or scattered leaves, aren't text.
+  uint32_t letters = 0;
+  bool is_small = true;
+  for (VePrim* letter : line) {
+    letters += see(*letter).count;
+    is_small = is_small && see(*letter).size < kTallest * small;
+  }
+  is_small = is_small && letters >= kFewest;
   for (VePrim* letter : line) letter->is_small_text = is_small;
   return is_small;
 }
