@@ -141,7 +141,7 @@ TEST_F(Translating, Pcl) {
                 {"\033*v6W\0\3\0\10\10\10\033*b3Wabc\033*v3W\0\0\1\033*b1Wa"s, "<61> 1 trd\n"},
                 {"\033*r-4U\033*b1Va\033*b1Wb\033*r1U\033*b1Wa", "<61> 1 trd\n"},
                 {"\033*g8W\2\1\1\54\1\54\0\2\033*b1Wa"s, "300 rgr\n<61> 1 trd\n"},
-                {"\033*g14W\2\2\1\54\1\54\0\2abcdef\033*b1Va\033*b1Wb"s, "300 rgr\n"},
+                {"\033*g14W\2\2\1\54\1\54\0\2abcdef\033*b1Va\033*b1Wb"s, "300 rgr\nioerror"},
                 {"\033*v3Wabc\033&x1Y\033&k1Wd", "(d) s\n"},
                 {"\033%1BIN;\033&l1OPD;\033%0Aa", "1 hpglent\n0 pclent\n(a) s\n"},
                 {"\033%-12345X@PJL A\r\n@PJL B\n@Pa\033%-12345X@P", "dv\n(@Pa) s\ndv\n(@P) s\n"},

@@ -89,7 +89,8 @@ class Pcl {
     if (state_ == State::job_line_start) give_back_job_prefix(text);
     run_.close(text);
     if (state_ == State::data && carrier_) text.put("> ");
-    return state_ < State::group;
+    // A letter whose pages are all bare for want of its pictures isn't done.
+    return state_ < State::group && (has_marks_ || !lacks_picture_);
   }
 
  private:
@@ -196,6 +197,7 @@ class Pcl {
     } else if (byte <= ' ' && kControlNames[byte]) {
       write_name(kControlNames[byte], text);
     } else {
+      has_marks_ = true;
       if (in_utf8_ && byte > '~') warn_of_utf8(text);
       run_.add(byte, text);
     }
@@ -382,6 +384,8 @@ class Pcl {
       leave_out_picture(text);
       return begin_data(nullptr, text);
     }
+    has_marks_ |= parameter_ == '*' && ((group_ == 'b' && terminator == 'W') ||
+                                        (group_ == 'c' && terminator == 'P'));
     if (counts_data(command, parameter_, group_, terminator)) {
       begin_data(command, text);
     } else if (command) {
@@ -486,6 +490,7 @@ class Pcl {
   bool lacks_drawing_ = false;  // and has said so
   bool in_colour_ = false;      // as pictures are, which are passed over, too
   bool lacks_picture_ = false;
+  bool has_marks_ = false;  // text, rules or other pictures
   int64_t black_ = 0;       // in the palette
   bool has_light_ = false;  // the colour that comes into it next
   bool lacks_colours_ = false;
