@@ -249,6 +249,9 @@ TEST_F(InkTest, blackThatOverprintsTakesNothingAway) {
         << mark;
     EXPECT_EQ(ink("Gray", gray + shadow + shadow + none), Ink{102}) << mark;
   }
+  const std::string tint = "true setoverprint 0.3 0 0 0 setcmykcolor" + box + none;
+  EXPECT_EQ(ink("RGB", gray + tint), (Ink{51, 51, 51}));
+  EXPECT_EQ(ink("RGB", "0 0 0.4 0.1 setcmykcolor" + box + tint), (Ink{179, 230, 128}));
 }
 
 // A spot colour has a plate of its own on the press, so nothing that overprints takes any of it

@@ -230,6 +230,8 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
                             "0 0 9 9" + marks + "\n%%EOF\n%%EndDocument\nshowpage");
   server.drop("across", paper + "label 144 72 0 () ()" + rest);
   server.drop("two papers", paper + "a3 842 1191 80 () ()\n%%+ a4 595 842 80 () ()" + rest);
+  server.drop("sheet",
+              paper + "sheet 1152 720 0 () ()\n%%DocumentMedia: a4 595 842 80 () ()" + rest);
   server.drop("plot", "IN;SP1;PA0,0;PD3000,1016;PU;");
   server.drop("small", "IN;SP1;PA0,0;PD500,500;PU;");
   const std::string said = server.run();
@@ -238,6 +240,7 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
             "EPS file, whose box is -40 -40 40 40 and the page's 0 0 72 144 ]%%; "
             "document, whose paper is 842 1191 and the page 72 144 ]%%; "
             "document, whose paper is 842 1191 and the page 72 144 ]%%; "
+            "document, whose paper is 1152 720 and the page 72 144 ]%%; "
             "plot, whose box is 0 0 213 72 and the page's 0 0 72 144 ]%%")
       << said;
 }

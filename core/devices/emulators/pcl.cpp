@@ -384,8 +384,8 @@ class Pcl {
       leave_out_picture(text);
       return begin_data(nullptr, text);
     }
-    has_marks_ |= parameter_ == '*' && ((group_ == 'b' && terminator == 'W') ||
-                                        (group_ == 'c' && terminator == 'P'));
+    has_marks_ |= parameter_ == '*' &&
+                  ((group_ == 'b' && terminator == 'W') || (group_ == 'c' && terminator == 'P'));
     if (counts_data(command, parameter_, group_, terminator)) {
       begin_data(command, text);
     } else if (command) {

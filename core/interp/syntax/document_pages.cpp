@@ -31,8 +31,8 @@ std::string_view without_blanks(std::string_view text) {
 }  // namespace
 
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
-  // One line for each.
-  const bool is_medium = keyword == "DocumentMedia:" || (keyword.empty() && tells_media_);
+  // One line for each. Who puts pages together on sheets says theirs above what stood there.
+  const bool is_medium = keyword.empty() ? tells_media_ : keyword == "DocumentMedia:" && !media_;
   if (is_medium && begun_ == 0) note_medium(rest);
   tells_media_ = is_medium;
   const bool is_end = keyword == "Trailer" || keyword == "EOF";
