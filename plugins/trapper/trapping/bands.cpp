@@ -176,6 +176,7 @@ class BandSeer {
 struct Piece {
   GPS_point from, to;
   bool is_band;
+  double line_width = 0;  // where these differ
 };
 
 // Goes along in pieces that are no longer than a stride, and tells when one has been made since the
@@ -274,20 +275,21 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
   return parts;
 }
 
-PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
-                           VeVp& viewport) {
+Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef& edge,
+                                         double line_width, VeVp& viewport) {
   constexpr double kThin = 12;  // traps
   // Times. Beside a pale part nobody sees paper.
   constexpr float kDarker = 3, kDarkerThanPale = 1.5, kPale = .25;
   VePrim& image = info.upper();
   if (!vePrimIsIndeterminate(image) || info.spreader_is_above ||
       !callbacks().trapcb_density_below) {
-    return edge;
+    return {{line_width, edge}};
   }
   const float ground = info.spreader_colour.density();
   const float light = std::max(ground / kDarker, std::min(ground / kDarkerThanPale, kPale));
   const bool is_light = veDensityBelow(image) <= light;
-  if (!is_light && !vePrimIsRaster(image)) return edge;  // blends are even, and slow to ask
+  // Blends are even, and slow to ask.
+  if (!is_light && !vePrimIsRaster(image)) return {{line_width, edge}};
   const double reach = line_width / 2, stride = std::max(reach, 2 * rip_pixel());
   VePageGrid& grid = veGrid(viewport);
   const auto shows = [&](GPS_point p) {
@@ -303,39 +305,54 @@ PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double
     if (is_new) known->second = veDensityAt(image, p).value_or(kNoPicture) <= light;
     return known->second;
   };
-  const auto is_thin = [&](GPS_point p, GPS_point in) {
+  // As a drawn line's, in steps, lest each piece has its own.
+  const auto width_on = [&](double across) {
+    const double most = 2 * ve().params.trap_width_ratio_limit * across;
+    double width = line_width;
+    while (width > most && width > 2 * rip_pixel()) width /= 2;
+    return width;
+  };
+  const auto look = [&](GPS_point p, GPS_point in) {
     const GPS_point aside = turned_left(in) * (1.5 * rip_pixel());  // not along a corner's side
     const auto [shown, ended] = veFindEnd(kThin * reach, [&](double at) {
       return shows(p + in * at + aside) || shows(p + in * at - aside);
     });
-    return ended < kThin * reach && (is_light || is_light_at(p + in * (shown / 2)));
+    const bool is_thin = ended < kThin * reach;
+    const bool stays_bare = is_thin && (is_light || is_light_at(p + in * (shown / 2)));
+    return std::pair(stays_bare, is_thin ? width_on(shown) : line_width);
   };
   const auto go_straight_on = [](const Piece& one, const Piece& next) {
     const GPS_point way = one.to - one.from, next_way = next.to - next.from;
     return std::abs(cross(way, next_way)) < 1e-6 * length(way) * length(next_way);
   };
-  PathRef rest = GPS_new_path();
+  Map<double, PathRef> parts;
   bool has_thin = false;
   veForEachChain(GPS_flatten_path(edge, gstate().flatness), [&](const PathRef& chain) {
     Vec<Piece> pieces;
-    bool thin = false;
+    std::pair<bool, double> seen;
     for_each_look(chain, 1, stride, [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
-      if (is_new) thin = is_thin(between(from, to, .5), in);
-      pieces.push_back({from, to, thin});
+      if (is_new) seen = look(between(from, to, .5), in);
+      pieces.push_back({from, to, seen.first, seen.second});
     });
     close_gaps(pieces, kThin * reach);
     close_gaps(pieces, 4 * kThin * reach, true);  // as at the tip of a triangle
     for (size_t i = 0; i < pieces.size(); i++) {
       const Piece& piece = pieces[i];
-      has_thin = has_thin || piece.is_band;
+      has_thin = has_thin || piece.is_band || piece.line_width < line_width;
       if (piece.is_band) continue;
-      GPS_path& path = rest.make_private();
-      if (i == 0 || pieces[i - 1].is_band) path.moveto(piece.from);
-      const bool ends = i + 1 == pieces.size() || pieces[i + 1].is_band;
+      const auto goes_on = [&](const Piece& other) {
+        return !other.is_band && other.line_width == piece.line_width;
+      };
+      PathRef& part = parts[piece.line_width];
+      if (!part) part = GPS_new_path();
+      GPS_path& path = part.make_private();
+      if (i == 0 || !goes_on(pieces[i - 1])) path.moveto(piece.from);
+      const bool ends = i + 1 == pieces.size() || !goes_on(pieces[i + 1]);
       if (ends || !go_straight_on(piece, pieces[i + 1])) path.lineto(piece.to);
     }
   });
-  return has_thin ? rest : edge;
+  if (!has_thin) return {{line_width, edge}};
+  return parts;
 }
 
 }  // namespace rip::plugin::trapper

@@ -14,8 +14,8 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
                                      double line_width, VeVp& viewport);
 
 // Over thin parts of a cut-out photograph, such as fringes, a darker ground would run from both
-// sides. What opens there is as light as they are.
-PathRef veWithoutThinParts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
-                           VeVp& viewport);
+// sides. What opens there is as light as they are. Others, such as wires, have the traps of lines.
+Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef& edge,
+                                         double line_width, VeVp& viewport);
 
 }  // namespace rip::plugin::trapper

@@ -101,10 +101,11 @@ Map<double, PathRef> divide_by_holes(const VeSpreadInfo& info, const PathRef& ed
 
 void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                      double overlap, VeVp& viewport) {
-  const PathRef rest = veWithoutThinParts(info, edge, line_width, viewport);
-  for (const auto& [width, part] : veDivideByBands(info, rest, line_width, viewport)) {
-    for (const auto& [narrow, holes] : divide_by_holes(info, part, width))
-      veStrokeBesideVeils(info, holes, narrow + overlap, viewport);
+  for (const auto& [whole, rest] : veDivideByThinParts(info, edge, line_width, viewport)) {
+    for (const auto& [width, part] : veDivideByBands(info, rest, whole, viewport)) {
+      for (const auto& [narrow, holes] : divide_by_holes(info, part, width))
+        veStrokeBesideVeils(info, holes, narrow + overlap, viewport);
+    }
   }
 }
 
