@@ -13,6 +13,7 @@ namespace rip {
 bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& lines) {
   constexpr double kLong = 20, kLonger = 120;  // times as its width; an M has up to 80
   constexpr double kTurns = 1.3;
+  constexpr double kRound = 4.6;  // a circle has 3, a square 4
   lines = TrapLines();
   if (piece.object->kind != DlKind::fill || piece.object->state->pattern) return true;
   polygons.clear();
@@ -24,12 +25,12 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
     return std::max(from.y, to.y) <= box.y1 || std::min(from.y, to.y) >= box.y2 ||
            std::min(from.x, to.x) >= box.x2;
   };
-  double twice_area = 0, around = 1;
+  double twice_area = 0, all_areas = 0, around = 1;
   int32_t count = 0, cut = 0, straight = 0;
   for_polygons(std::span(polygons), [&](std::span<const polygon_point> points) {
     polygon_point from = points.back();
     bool has_detour = false;
-    const double before = around;
+    const double before = around, area_before = twice_area;
     pixel_box own = kNoPixels;
     for (const polygon_point& to : points) {
       twice_area += double(from.x) * to.y - double(to.x) * from.y;
@@ -39,6 +40,7 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
       own = unite(own, {to.x, to.y, to.x, to.y});
       from = to;
     }
+    all_areas += std::abs(twice_area - area_before);
     straight += (around - before) / 2 < kTurns * std::hypot(own.x2 - own.x1, own.y2 - own.y1);
     count += around > before;
     cut += around > before && has_detour;
@@ -50,6 +52,8 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
     // Of those that are cut one doesn't see how long they are.
     const bool are_strokes = straight == count;
     lines = {float(width), are_strokes || length > kLonger * width ? count : cut, are_strokes};
+  } else if (length < kRound * width && std::abs(twice_area) == all_areas) {
+    lines = {.width = float(width), .dots = count};
   }
   return true;
 }
@@ -107,6 +111,29 @@ bool is_line_of_its_own(std::span<const trap_object* const> group, bool& is_line
   return true;
 }
 
+// Dots among many of like size are a tone, whose traps would close it.
+bool find_tone(zone_run& run, trap_object& object, PixelPolygons& polygons) {
+  constexpr int32_t kMany = 16;
+  constexpr float kNear = 16, kLarger = 1.5;
+  const float width = object.lines_of_shape->width;
+  int32_t dots = object.lines_of_shape->dots;
+  const auto reach = int32_t(kNear * width);
+  const pixel_box& box = object.box;
+  bool found = true;
+  run.objects.tree().any(
+      {box.x1 - reach, box.y1 - reach, box.x2 + reach, box.y2 + reach}, [&](uint32_t number) {
+        trap_object& other = *run.objects.object(number);
+        if (dots >= kMany || other.colour != object.colour || &other == &object)
+          return dots >= kMany;
+        if (!other.lines_of_shape) found = find_lines(other, polygons);
+        const auto [smaller, larger] = std::minmax(width, other.lines_of_shape->width);
+        if (found && larger < kLarger * smaller) dots += other.lines_of_shape->dots;
+        return !found;
+      });
+  if (dots >= kMany) object.line_width = width;
+  return found;
+}
+
 }  // namespace
 
 bool find_line(trap_object& object, bool& is_line) {
@@ -125,6 +152,7 @@ bool find_engraving(zone_run& run, trap_object& object) {
   PixelPolygons polygons;
   if (!object.lines_of_shape && !find_lines(object, polygons)) return false;
   if (object.lines_of_shape->width == 0) return true;
+  if (object.lines_of_shape->dots > 0) return find_tone(run, object, polygons);
   std::vector<const trap_object*> group = {&object};
   int32_t lines = object.lines_of_shape->longer;
   for (size_t i = 0; i < group.size() && lines < kMany; ++i) {
@@ -140,7 +168,7 @@ bool find_engraving(zone_run& run, trap_object& object) {
         return false;
       }
       if (!other.lines_of_shape) found = found && find_lines(other, polygons);
-      if (found && other.lines_of_shape->width > 0) {
+      if (found && other.lines_of_shape->width > 0 && other.lines_of_shape->dots == 0) {
         lines += other.lines_of_shape->longer;
         group.push_back(&other);
       }

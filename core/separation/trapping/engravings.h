@@ -1,4 +1,4 @@
-// Engravings whose lines are shapes, as drawing programs leave them.
+// Engravings whose lines are shapes, as drawing programs leave them, and tones of drawn dots.
 #pragma once
 
 #include "core/separation/trapping/zone_run.h"

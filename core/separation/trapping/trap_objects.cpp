@@ -445,6 +445,11 @@ bool TrapObjects::find_crowds(std::vector<float>& widths) const {
     if (!crossings.add({{&piece, 1}, piece.bounds})) return false;
   }
   if (crossings.count() < kMany) widths.assign(pieces_.size(), 0);
+  // Among so many, a few are too short for lines.
+  for (size_t i = 1; i + 1 < pieces_.size(); ++i) {
+    if (widths[i] == 0 && widths[i + 1] > 0 && pieces_[i].object->trap_role == TrapRole::shape)
+      widths[i] = widths[i - 1];
+  }
   return true;
 }
 

@@ -32,11 +32,12 @@ struct trap_marks {
   [[nodiscard]] bool add(mm_pool* pool, const dl_member& member);
 };
 
-// A shape that is as long and thin as an engraving's lines, or consists of such.
+// A shape that is as long and thin as an engraving's lines, or consists of such, or of dots.
 struct TrapLines {
   float width = 0;           // pixels; 0 for any other
   int32_t longer = 0;        // of these, how many are so long that they can't be letters
   bool are_strokes = false;  // that hardly turn, as of a pen
+  int32_t dots = 0;          // none of this is a line then, and the width is half a dot's
 };
 
 struct trap_object {
