@@ -236,4 +236,36 @@ GPS_cut GPS_trim_path(const PathRef& path, const GPS_box& window, const GPS_box&
   return cut_path(path, window, Lines::trimmed, box);
 }
 
+PathRef GPS_lines_near(const PathRef& edge, const GPS_box& box) {
+  constexpr size_t kLong = 256;
+  const std::span segments = edge->segments();
+  if (segments.size() < kLong) return edge;
+  PathRef near = GPS_new_path();
+  bool goes_on = false, has_start = false;  // of the subpath
+  size_t next = 0;
+  for (const PathChunk& chunk : edge->chunks()) {
+    const bool is_near = chunk.box.meets(box);
+    if (is_near && !goes_on && next > 0) near->moveto(segments[next - 1].at);
+    for (size_t i = next; is_near && i < chunk.end; i++) {
+      const GPS_segment& segment = segments[i];
+      if (segment.kind == SegmentKind::moveto) {
+        // A closepath has left one of its own.
+        if (!near->is_closed() || near->current_point() != segment.at) near->moveto(segment.at);
+        has_start = true;
+      } else if (segment.kind == SegmentKind::curveto) {
+        near->curveto(segment.at, segments[i + 1].at, segments[i + 2].at);
+        i += 2;
+      } else if (segment.kind == SegmentKind::closepath && has_start) {
+        near->closepath();
+      } else {
+        near->lineto(segment.at);
+      }
+    }
+    goes_on = is_near;
+    has_start = has_start && is_near;
+    next = chunk.end;
+  }
+  return near;
+}
+
 }  // namespace rip::plugin::trapper

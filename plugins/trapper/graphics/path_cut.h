@@ -26,4 +26,7 @@ GPS_cut GPS_cut_path(const PathRef& path, const GPS_box& box);
 // cut to the box. Not for what is painted, where a line's pixels depend on its ends.
 GPS_cut GPS_trim_path(const PathRef& path, const GPS_box& window, const GPS_box& box);
 
+// Of the lines of an edge, at least those that come near the box.
+PathRef GPS_lines_near(const PathRef& edge, const GPS_box& box);
+
 }  // namespace rip::plugin::trapper

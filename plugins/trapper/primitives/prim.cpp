@@ -139,6 +139,7 @@ void ve_reset_bbox(VePrim& prim) {
     each.boxes = {};
     each.real_choked.reset();
     each.top_twin.reset();
+    each.crossed_edge.reset();
     for (const Owned<VeZone>& zone : each.zones) zone->bounds_changed();
     return !each.members.empty();
   });

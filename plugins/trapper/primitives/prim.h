@@ -38,6 +38,11 @@ struct VeTopTwin {
   int32_t z_order;
 };
 
+struct VeCrossedEdge {
+  const VePrim* image;  // that spreads there
+  bool often;
+};
+
 // Its coordinates are those of the page: the user space in which it was made.
 struct VePrim {
   VePrimKind kind = VePrimKind::empty;
@@ -58,6 +63,7 @@ struct VePrim {
   std::optional<bool> real_choked;
   Vec<const VePrim*> images_beside;  // some that are known not to spread into it
   std::optional<VeTopTwin> top_twin;
+  std::optional<VeCrossedEdge> crossed_edge;
   std::optional<float> density_below;  // of the images that it lies on, or its own if it is one
   std::optional<double> thickness;     // of an image, in pixels
   std::optional<double> mean_width;    // of a gradient

@@ -93,6 +93,7 @@ void VeBuildAtomicPrimList(VeVp& vp) {
     // Its traps depend on its neighbours and on the window, which may be others now.
     prim.real_choked.reset();
     prim.top_twin.reset();
+    prim.crossed_edge.reset();
     if (VeZone* cache = veFindZone(prim, kCachePathZone)) cache->bounds_changed();
   });
   ve().numbered_vp = &vp;

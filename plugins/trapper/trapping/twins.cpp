@@ -343,8 +343,12 @@ class ChainJoiner {
 // As the lines of a guilloche do. Round ends and pairs would then take the cube of their number.
 bool is_crossed_often(const VeSpreadInfo& info, VeVp& viewport) {
   constexpr size_t kOften = 64;
-  return open_ends(*FullGetStrokeSpreadPath(info, veSpreadLineWidth(info), viewport)).size() >
-         kOften;
+  std::optional<VeCrossedEdge>& known = info.receiver.crossed_edge;
+  if (!known || known->image != &info.spreader) {
+    const PathRef edge = FullGetStrokeSpreadPath(info, veSpreadLineWidth(info), viewport);
+    known = {&info.spreader, open_ends(*edge).size() > kOften};
+  }
+  return known->often;
 }
 
 // Whether the receiver has a twin within `reach` that lies above the image, however far from that.
@@ -379,7 +383,8 @@ PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
   for (RipObjectsNear near(near_image, info.spreader.object); VePrim* prim = near.next();) {
     if (prim == &info.receiver || !veIsAbove(*prim, info.spreader, viewport)) continue;
     if (!is_twin_of(*prim, info.receiver, info.receiver_colour)) continue;
-    const PathRef its_edge = edge_of({info.spreader, *prim}, line_width, viewport);
+    const PathRef its_edge =
+        GPS_lines_near(edge_of({info.spreader, *prim}, line_width, viewport), box.grown(2 * reach));
     VeEdge part(its_edge);
     const VeArea& receiver = veGrid(viewport).area_of(info.receiver);
     part.hide_beyond(receiver, VeEdge::Where::outside, reach);
