@@ -50,7 +50,7 @@ template <SpaceKind From>
 uint8_t shaded_components(const float* in) {
   const float black = From == SpaceKind::device_cmyk ? in[3] : 1 - in[0];
   uint8_t shaded = 0;
-  for (int i = 0; i < 3 && black > 0 && black < 1; ++i) {
+  for (int i = 0; i < 3 && black > 0; ++i) {
     if (From == SpaceKind::device_gray || in[i] == 0) shaded |= static_cast<uint8_t>(1 << i);
   }
   return shaded;

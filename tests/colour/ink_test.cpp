@@ -238,6 +238,10 @@ TEST_F(InkTest, blackThatOverprintsTakesNothingAway) {
       {"0 0 0 0.4 setcmykcolor" + box, false},
       {black + picture + "/Decode [0 1] >> image grestore ", true},
       {"/DeviceGray setcolorspace " + picture + "/Decode [1 0] >> image grestore ", true},
+      // It is solid black at its end.
+      {"<< /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [0 0 8 0] /Function << /FunctionType 2 "
+       "/Domain [0 1] /C0 [0 0 0 0.4] /C1 [0 0 0 1] /N 999 >> >> shfill ",
+       true},
   };
   const std::string none = " 0 0 0 0 rectclip", gray = "0 0 0 0.8 setcmykcolor" + box;
   for (const auto& [mark, is_picture] : marks) {

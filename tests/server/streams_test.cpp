@@ -144,6 +144,7 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       {control + "@PJL ENTER LANGUAGE=?\n", leave + blocks, 10},
       {control + "@PJL enter language = ? \r\n", leave + "@PJL EOJ\n" + leave, 10},
       {control + "@PJL ENTER LANGUAGE=?\n", "\4", 10},
+      {control + "@PJL ENTER LANGUAGE=?\r", leave + "@PJL EOJ" + leave, 10},
       {questions + control + "@PJL ENTER LANGUAGE=?\n", leave, 10},
       {account + "@PJL ENTER LANGUAGE=?\n", leave + "@PJL EOJ\n" + leave, 10},
       {control + "!R!SCRN0;RGBL0,0;EXIT;" + leave + "@PJL ENTER LANGUAGE=?\n", leave, 10},

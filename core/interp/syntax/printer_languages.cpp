@@ -88,15 +88,25 @@ std::string_view language_of(std::string_view bytes) {
   return is_phone_photo ? language::kNone : std::string_view();
 }
 
+// A line end may have been lost on the way, or be a return alone.
+size_t length_of_control(std::string_view line) {
+  size_t end = std::min(line.find_first_of("\n\r\033"), line.size());
+  if (end == line.size() || line[end] == '\033') return end;
+  const size_t behind_returns = line.find_first_not_of('\r', end);
+  if (behind_returns != line.npos && line[behind_returns] == '\n') end = behind_returns;
+  return end + 1;
+}
+
 // Job control minds neither case nor blanks.
 std::string entered_language(std::string_view line) {
   constexpr std::string_view kEnter = "@PJLENTERLANGUAGE=";
+  constexpr size_t kLongestName = 32;  // more is damaged, and no name to look up
   std::string text;
   for (char c : line) {
     if (c > ' ') text += c >= 'a' && c <= 'z' ? char(c - 32) : c;
   }
   if (!text.starts_with(kEnter)) return {};
-  text.erase(0, kEnter.size());
+  text = text.substr(kEnter.size(), kLongestName);
   return text.starts_with(language::kHpgl) ? std::string(language::kHpgl) : text;
 }
 
@@ -121,8 +131,8 @@ DocumentStart find_document(std::string_view bytes, bool in_control) {
       start = {at + kLeaveLanguage.size(), {}};
     } else if ((start.place > 0 || in_control) && start.language.empty() &&
                may_begin_with(kControl, rest)) {
-      const std::string_view line = rest.substr(0, rest.find('\n'));
-      start = {std::min(at + line.size() + 1, bytes.size()), entered_language(line)};
+      const std::string_view line = rest.substr(0, length_of_control(rest));
+      start = {at + line.size(), entered_language(line)};
       // Its text may begin with blank lines.
       if (!start.language.empty() && start.language != language::kPostScript) return start;
     } else if (rest.starts_with(kPortControl) ||
