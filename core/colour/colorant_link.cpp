@@ -103,9 +103,6 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   if (!marks.overprint && !black) return;
   bool gray = source_ == SpaceKind::device_gray;
   bool lacking = mode && (gray ? user.OverprintGray : source_ != SpaceKind::none);
-  // A channel of light has what all inks below let through, and an ink only takes from it.
-  const bool darkens =
-      lacking && kind_ == SpaceKind::device_rgb && source_ == SpaceKind::device_cmyk;
   bool all_blank = true, shades = false;
   bool names_all = !is_on_others_ || inputs_ >= 4;  // the inks of these plates
   for (int i = 0; i < outputs_; ++i) {
@@ -115,7 +112,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
     bool left_out = marks.overprint && blank && (lacking || unpainted);
     bool is_light = input_[input].unnamed || (lacking && marks.shaded >> input & 1);
-    bool shaded = marks.overprint && (is_shadow || darkens || (is_light && !replaces));
+    bool shaded = marks.overprint && (is_shadow || (is_light && !replaces));
     all_blank = all_blank && blank;
     names_all = names_all && (replaces || !input_[input].unnamed);
     shades = shades || shaded;

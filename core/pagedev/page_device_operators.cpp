@@ -305,7 +305,8 @@ bool keepinstalledmatrix() {
   const ps_matrix installed = current_gstate->ctm;
   if (!initmatrix_core()) return false;
   ps_matrix undo, matrix;
-  if (installed == current_gstate->ctm) return true;
+  // On a sheet each page has a place of its own.
+  if (installed == current_gstate->ctm || page_frame.imposition) return true;
   if (!matrix_inverse(installed, undo) || !matrix_inverse(current_gstate->ctm, undo)) {
     return raise_error(PsError::undefinedresult);
   }

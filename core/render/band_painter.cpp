@@ -246,13 +246,16 @@ bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object
     seen = true;
     fill.bytes[i] = static_cast<uint8_t>(level) ^ invert;
   }
+  const bool is_light = raster_.light && raster_.channels == 3;
+  if (is_light && fill.combined && fill.combine == FillValue::keep)
+    fill.combine = FillValue::keep_black;
   return seen;
 }
 
 bool BandPainter::only_adds(const Paint& paint) const {
-  return raster_.one_bit ? paint.merge && !is_negative()
-                         : paint.fill.combine != FillValue::keep &&
-                               paint.fill.combined == (1 << raster_.channels) - 1;
+  return raster_.one_bit
+             ? paint.merge && !is_negative()
+             : !paint.fill.keeps() && paint.fill.combined == (1 << raster_.channels) - 1;
 }
 
 // On a blank band whatever is painted as the background stays out.
@@ -264,7 +267,7 @@ bool BandPainter::shows(const Paint& paint) const {
   }
   for (int i = 0; i < raster_.channels; ++i) {
     bool combined = paint.fill.combined >> i & 1;
-    if (combined && paint.fill.combine == FillValue::keep) continue;
+    if (combined && paint.fill.keeps()) continue;
     if (paint.fill.bytes[i] != erased_.fill.bytes[i]) return true;
   }
   return false;

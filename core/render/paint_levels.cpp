@@ -52,7 +52,7 @@ void fill_pixels(uint8_t* row, int32_t x, int32_t count, const FillValue& fill) 
 bool is_black(const FillValue& fill) {
   constexpr int kNearlyGray = 20;
   const auto [least, most] = std::minmax({fill.bytes[0], fill.bytes[1], fill.bytes[2]});
-  return fill.combined == 7 && fill.combine != FillValue::keep && most - least <= kNearlyGray;
+  return fill.combined == 7 && !fill.keeps() && most - least <= kNearlyGray;
 }
 
 // Black ink takes light from all of a colour, whose hue stays: a gold ground doesn't turn green. On
@@ -88,12 +88,28 @@ void darken_pixels(uint8_t* to, const uint8_t* end, const FillValue& fill) {
   }
 }
 
+// No channel gets more light than black ink below can have let through to the lightest one.
+void tint_pixels(uint8_t* to, const uint8_t* end, const FillValue& fill) {
+  uint8_t invert = 0;  // what is kept is paper in the fill, which has no light on a negative
+  for (int i = 0; i < 3; ++i) {
+    if (fill.combined >> i & 1) invert = uint8_t(~fill.bytes[i]);
+  }
+  for (; to < end; to += 3) {
+    const int most = std::max({to[0] ^ invert, to[1] ^ invert, to[2] ^ invert});
+    for (int i = 0; i < 3; ++i) {
+      if (!(fill.combined >> i & 1))
+        to[i] = uint8_t(std::min(fill.bytes[i] ^ invert, most) ^ invert);
+    }
+  }
+}
+
 // Channel by channel: replaced, left alone, or the byte that the combination prefers.
 template <int kChannels>
 void combine_pixels(uint8_t* row, int32_t x, int32_t count, const FillValue& fill) {
   uint8_t* first = row + int64_t{x} * kChannels;
   uint8_t* end = first + int64_t{count} * kChannels;
   if (kChannels == 3 && is_black(fill)) return darken_pixels(first, end, fill);
+  if (kChannels == 3 && fill.combine == FillValue::keep_black) return tint_pixels(first, end, fill);
   for (int channel = 0; channel < kChannels; ++channel) {
     uint8_t byte = fill.bytes[channel];
     bool combined = fill.combined >> channel & 1;

@@ -46,12 +46,14 @@ struct span_layer {
 
 // What is written into a raster with more than two levels.
 struct FillValue {
-  enum Combine : uint8_t { keep, larger, smaller };
+  // The last is for pixels of light: what is combined is kept, and black below keeps the rest dark.
+  enum Combine : uint8_t { keep, larger, smaller, keep_black };
 
   uint8_t bytes[4];  // for each channel of the pixel, as they are stored
   uint8_t combined;  // bit i: channel i is combined with what is stored there
   Combine combine;
 
+  bool keeps() const { return combine == keep || combine == keep_black; }
   bool operator==(const FillValue&) const = default;
 };
 

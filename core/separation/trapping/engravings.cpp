@@ -55,6 +55,7 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
   } else if (length < kRound * width && std::abs(twice_area) == all_areas) {
     lines = {.width = float(width), .dots = count};
   }
+  lines.thickness = cut > 0 ? 1 : float(width);  // the detour has an area, too
   return true;
 }
 

@@ -440,15 +440,31 @@ bool TrapObjects::find_crowds(std::vector<float>& widths) const {
       continue;
     }
     if (!find_lines(piece, polygons, lines)) return false;
+    widths[i] = lines.are_strokes ? lines.width : -lines.thickness;  // it may be a short one
     if (!lines.are_strokes) continue;
-    widths[i] = lines.width;
     if (!crossings.add({{&piece, 1}, piece.bounds})) return false;
   }
-  if (crossings.count() < kMany) widths.assign(pieces_.size(), 0);
-  // Among so many, a few are too short for lines.
-  for (size_t i = 1; i + 1 < pieces_.size(); ++i) {
-    if (widths[i] == 0 && widths[i + 1] > 0 && pieces_[i].object->trap_role == TrapRole::shape)
-      widths[i] = widths[i - 1];
+  std::vector<float> lines = widths;
+  std::erase_if(lines, [](float width) { return width <= 0; });
+  if (lines.empty() || crossings.count() < kMany) {
+    widths.assign(pieces_.size(), 0);
+    return true;
+  }
+  std::ranges::nth_element(lines, lines.begin() + ptrdiff_t(lines.size() / 2));
+  const float usual = lines[lines.size() / 2];
+  // All get the same traps, but for bold ones. A few between them are too short for lines.
+  constexpr float kBold = 4;
+  constexpr size_t kFewBetween = 4;
+  size_t last = 0;
+  for (size_t i = 1; i < pieces_.size(); ++i) {
+    if (widths[i] > 0 && widths[i] < kBold * usual) {
+      const size_t first = last > 0 && i - last <= kFewBetween ? last : i;
+      std::fill(widths.begin() + ptrdiff_t(first), widths.begin() + ptrdiff_t(i) + 1, usual);
+      last = i;
+    } else {
+      if (widths[i] >= 0 || -widths[i] > kBold * usual) last = 0;
+      widths[i] = 0;
+    }
   }
   return true;
 }

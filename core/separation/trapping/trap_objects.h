@@ -37,6 +37,7 @@ struct TrapLines {
   float width = 0;           // pixels; 0 for any other
   int32_t longer = 0;        // of these, how many are so long that they can't be letters
   bool are_strokes = false;  // that hardly turn, as of a pen
+  float thickness = 0;       // of any shape, as its area and outline tell
   int32_t dots = 0;          // none of this is a line then, and the width is half a dot's
 };
 
