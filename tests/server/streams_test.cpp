@@ -145,6 +145,8 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
       {control + "@PJL enter language = ? \r\n", leave + "@PJL EOJ\n" + leave, 10},
       {control + "@PJL ENTER LANGUAGE=?\n", "\4", 10},
       {control + "@PJL ENTER LANGUAGE=?\r", leave + "@PJL EOJ" + leave, 10},
+      {leave + "@PJL JOB NAME=\"\33$B7n\33(B\"\r\n@PJL ENTER LANGUAGE=?\n", leave, 6},
+      {control + "!R! SCRN 0; exit;" + leave + "@PJL ENTER LANGUAGE=?\n", leave, 10},
       {questions + control + "@PJL ENTER LANGUAGE=?\n", leave, 10},
       {account + "@PJL ENTER LANGUAGE=?\n", leave + "@PJL EOJ\n" + leave, 10},
       {control + "!R!SCRN0;RGBL0,0;EXIT;" + leave + "@PJL ENTER LANGUAGE=?\n", leave, 10},

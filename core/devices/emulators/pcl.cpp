@@ -386,6 +386,7 @@ class Pcl {
     }
     has_marks_ |= parameter_ == '*' &&
                   ((group_ == 'b' && terminator == 'W') || (group_ == 'c' && terminator == 'P'));
+    has_marks_ |= parameter_ == '&' && group_ == 'p' && terminator == 'X';  // text that holds codes
     if (counts_data(command, parameter_, group_, terminator)) {
       begin_data(command, text);
     } else if (command) {

@@ -88,26 +88,44 @@ std::string_view language_of(std::string_view bytes) {
   return is_phone_photo ? language::kNone : std::string_view();
 }
 
-// A line end may have been lost on the way, or be a return alone.
-size_t length_of_control(std::string_view line) {
-  size_t end = std::min(line.find_first_of("\n\r\033"), line.size());
-  if (end == line.size() || line[end] == '\033') return end;
-  const size_t behind_returns = line.find_first_not_of('\r', end);
-  if (behind_returns != line.npos && line[behind_returns] == '\n') end = behind_returns;
-  return end + 1;
-}
-
 // Job control minds neither case nor blanks.
-std::string entered_language(std::string_view line) {
-  constexpr std::string_view kEnter = "@PJLENTERLANGUAGE=";
-  constexpr size_t kLongestName = 32;  // more is damaged, and no name to look up
+std::string without_blanks(std::string_view line) {
   std::string text;
   for (char c : line) {
     if (c > ' ') text += c >= 'a' && c <= 'z' ? char(c - 32) : c;
   }
+  return text;
+}
+
+constexpr std::string_view kEnter = "@PJLENTERLANGUAGE=";
+
+// Names may hold any byte. But the line that the document follows can have lost its end on the way,
+// or have a return alone.
+size_t length_of_control(std::string_view rest) {
+  size_t end = std::min(rest.find('\n'), rest.size() - 1) + 1;
+  end = std::min(end, rest.find(kLeaveLanguage));
+  const std::string_view line = rest.substr(0, end);
+  const size_t odd_end = line.find_first_of("\r\033");
+  if (odd_end == line.npos || !without_blanks(line.substr(0, odd_end)).starts_with(kEnter))
+    return end;
+  const size_t behind_returns = line.find_first_not_of('\r', odd_end);
+  return behind_returns == line.npos || line[behind_returns] == '\n' ? end : behind_returns;
+}
+
+std::string entered_language(std::string_view line) {
+  constexpr size_t kLongestName = 32;  // more is damaged, and no name to look up
+  std::string text = without_blanks(line);
   if (!text.starts_with(kEnter)) return {};
   text = text.substr(kEnter.size(), kLongestName);
   return text.starts_with(language::kHpgl) ? std::string(language::kHpgl) : text;
+}
+
+size_t length_of_commands(std::string_view rest) {
+  const std::string_view commands = rest.substr(0, rest.find('\033'));
+  const auto same = [](char a, char b) { return (a & ~32) == b; };
+  const auto last = std::ranges::search(commands, kLastCommand, same);
+  const auto end = std::find(last.begin(), commands.end(), ';');
+  return size_t(end - commands.begin()) + (end != commands.end());
 }
 
 }  // namespace
@@ -140,8 +158,7 @@ DocumentStart find_document(std::string_view bytes, bool in_control) {
       start.place = std::min(at + rest.substr(0, rest.find('\n')).size() + 1, bytes.size());
     } else if (rest.starts_with(kCommands) ||
                (start.place > 0 && may_begin_with(kCommands, rest))) {
-      const size_t end = rest.find(';', std::min(rest.find(kLastCommand), rest.size()));
-      start.place = std::min(at + rest.substr(0, end).size() + 1, bytes.size());
+      start.place = at + length_of_commands(rest);
     } else if (rest.starts_with(kReset) && behind_blanks(rest.substr(2)).starts_with("%!")) {
       start.place = at + kReset.size();
     } else {

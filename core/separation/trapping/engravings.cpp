@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "core/graphics/page_frame.h"
 #include "core/separation/trapping/object_outlines.h"
 
 namespace rip {
@@ -117,6 +118,9 @@ bool find_tone(zone_run& run, trap_object& object, PixelPolygons& polygons) {
   constexpr int32_t kMany = 16;
   constexpr float kNear = 16, kLarger = 1.5;
   const float width = object.lines_of_shape->width;
+  const trap_param_record& record = run.settings.record;
+  const double trap = record.trap_width * page_frame.resolution_x / 72;
+  if (record.trap_width_ratio_limit * width >= trap) return true;
   int32_t dots = object.lines_of_shape->dots;
   const auto reach = int32_t(kNear * width);
   const pixel_box& box = object.box;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "core/dl/dl_pattern.h"
@@ -23,6 +24,7 @@ struct Mark {
   double area = 0, around = 0;      // of these
   bool is_cut = false;              // by the cell's edge, perhaps
   const dl_state* state = nullptr;  // on the page
+  double level = 0;                 // the higher lie above
 };
 
 class Cell {
@@ -46,6 +48,7 @@ class Cell {
       if (!others_.empty()) marks_.clear();
     }
     leave_out_what_meets_others();
+    for (size_t i = 0; i < marks_.size(); ++i) marks_[i].level = double(i);
     bool has_artwork = false;
     for (size_t i = 0; i < marks_.size() && !has_artwork; ++i) has_artwork = is_artwork(i);
     if (!has_artwork) marks_.clear();
@@ -55,6 +58,8 @@ class Cell {
   std::vector<Mark>& marks() { return marks_; }
   // One that lies below all of them, and leaves no gap to the next tile's.
   std::optional<Mark>& ground() { return ground_; }
+  // These lie on several tiles, among the marks of each.
+  bool has_joined_signs() const { return has_joined_signs_; }
   // Whether pictures or blends are among them, which the pattern has to paint.
   bool has_others() const { return !others_.empty(); }
   pixel_box bounds() const {
@@ -98,13 +103,16 @@ class Cell {
     const bool is_whole_fill = object.kind == DlKind::fill && !mark.is_cut;
     if (!is_whole_fill || clip.shapes()) {
       if (!trace(object, member.bounds, mark)) return false;
-      if (!is_whole_fill) return true;
+      if (!is_whole_fill) {
+        mark.is_cut = mark.is_cut || clip.shapes();
+        return true;
+      }
     }
     // A turned tile cuts only some. The others have far fewer corners of their own than pixels.
     const auto& fill = static_cast<const dl_fill&>(object);
     Mark own = {member, fill.rule};
     if (!follow(*fill.edges, clip.box, own)) return false;
-    mark.is_cut = clip.shapes() && own.area - mark.area > own.around;
+    mark.is_cut = clip.shapes() && 4 * (own.area - mark.area) > own.around;
     if (!mark.is_cut) mark = std::move(own);
     return true;
   }
@@ -214,6 +222,27 @@ class Cell {
     return trace(*mark.piece.object, box, rest) && (mark = std::move(rest), true);
   }
 
+  // Of a sign's parts each lies above some marks of its tile and below others. The whole one may
+  // have no place that suits all.
+  bool find_level(const std::vector<Part>& parts, double& level) const {
+    double below = -1, above = double(marks_.size());
+    pixel_box both;
+    for (const Part& part : parts) {
+      const dl_member& own = marks_[part.mark].piece;
+      for (size_t i = 0; i < marks_.size(); ++i) {
+        const Mark& other = marks_[i];
+        if (other.piece.object->color == own.object->color ||
+            !intersect(other.piece.bounds, own.bounds, both)) {
+          continue;
+        }
+        i < part.mark ? below = std::max(below, other.level) : above = std::min(above, other.level);
+      }
+    }
+    const bool stays = below < level && level < above;
+    if (!stays) level = (below + above) / 2;
+    return below < above;
+  }
+
   // A seamless swatch has signs that lie across its edges. Each is one shape on the page.
   bool join_cut_marks() {
     std::vector<bool> is_done(marks_.size());
@@ -224,6 +253,9 @@ class Cell {
         if (!trim(marks_[first])) return false;
         continue;
       }
+      double level = marks_[first].level;
+      if (!find_level(parts, level)) return marks_.clear(), true;
+      has_joined_signs_ = true;
       pixel_box box = kNoPixels;
       for (const Part& part : parts) box = unite(box, place_of(part));
       // A raster has no pixels before its first.
@@ -236,6 +268,7 @@ class Cell {
         for (const polygon_point& point : mark.polygons)
           if (!all.push({point.x + dx, point.y + dy, point.starts})) return false;
         is_done[part.mark] = true;
+        marks_[part.mark].level = level;
       }
       const trap_clip clip = {{0, 0, box.x2 + x, box.y2 + y}};
       edge_list* edges = nullptr;
@@ -246,12 +279,14 @@ class Cell {
       whole.edges = edges;
       Mark joined = {{marks_[first].piece.object, box}};
       joined.is_cut = true;
+      joined.level = level;
       if (edges && !trace(whole, clip.box, joined)) return false;
       for (polygon_point& point : joined.polygons) point.x -= x, point.y -= y;
       for (const Part& part : parts) marks_[part.mark].polygons.clear();
       marks_[first] = std::move(joined);
     }
     std::erase_if(marks_, [](const Mark& mark) { return mark.polygons.empty(); });
+    std::ranges::stable_sort(marks_, {}, &Mark::level);
     return true;
   }
 
@@ -260,6 +295,7 @@ class Cell {
   std::vector<Mark> marks_;
   std::optional<Mark> ground_;
   std::vector<pixel_box> others_;
+  bool has_joined_signs_ = false;
 };
 
 // What a pattern paints, mark by mark.
@@ -283,12 +319,16 @@ class Copies {
       return false;
     }
     const dl_pattern& pattern = *painted_.object->state->pattern;
-    const pixel_box cell_bounds = cell.bounds();
-    TileWalk walk(pattern.lattice, cell_bounds, painted_.bounds);
-    while (walk.next_row()) {
-      for (int32_t dx, dy; walk.next_tile(dx, dy);) {
-        for (Mark& mark : cell.marks())
-          if (!add_moved(mark, dx, dy)) return false;
+    const std::span<Mark> marks = cell.marks();
+    // One by one, where they lie among the marks of other tiles.
+    const size_t together = cell.has_joined_signs() ? 1 : marks.size();
+    for (size_t first = 0; first < marks.size(); first += together) {
+      TileWalk walk(pattern.lattice, cell.bounds(), painted_.bounds);
+      while (walk.next_row()) {
+        for (int32_t dx, dy; walk.next_tile(dx, dy);) {
+          for (Mark& mark : marks.subspan(first, together))
+            if (!add_moved(mark, dx, dy)) return false;
+        }
       }
     }
     return true;

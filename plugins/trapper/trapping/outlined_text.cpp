@@ -118,9 +118,16 @@ bool veIsSmallOutlinedText(VePrim& prim) {
     return *(prim.is_small_text = letter && veIsSmallOutlinedText(*letter));
   }
   const Vec<VePrim*> line = line_of(prim);
-  // Signs alone, such as arrows or scattered leaves, aren't text.
+  // Signs alone, such as arrows or scattered leaves, aren't text, nor are rows of stars.
+  constexpr size_t kRow = 6;
+  const GPS_box first = veClipCPrim(prim);
+  const bool are_equal = line.size() >= kRow && std::ranges::all_of(line, [&](VePrim* letter) {
+                           const GPS_box box = veClipCPrim(*letter);
+                           return std::abs(box.width() - first.width()) < 2 * rip_pixel() &&
+                                  std::abs(box.height() - first.height()) < 2 * rip_pixel();
+                         });
   uint32_t letters = 0;
-  bool is_small = true;
+  bool is_small = !are_equal;
   for (VePrim* letter : line) {
     letters += see(*letter).count;
     is_small = is_small && see(*letter).size < kTallest * small;
