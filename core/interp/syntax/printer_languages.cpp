@@ -105,7 +105,7 @@ size_t length_of_control(std::string_view rest) {
   size_t end = std::min(rest.find('\n'), rest.size() - 1) + 1;
   end = std::min(end, rest.find(kLeaveLanguage));
   const std::string_view line = rest.substr(0, end);
-  const size_t odd_end = line.find_first_of("\r\033");
+  const size_t odd_end = line.find_first_of("\r\033%");
   if (odd_end == line.npos || !without_blanks(line.substr(0, odd_end)).starts_with(kEnter))
     return end;
   const size_t behind_returns = line.find_first_not_of('\r', odd_end);

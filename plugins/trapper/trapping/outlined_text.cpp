@@ -85,7 +85,9 @@ Vec<VePrim*> line_of(VePrim& letter) {
     }
   };
   const auto is_in_line = [&](const GPS_box& a, const GPS_box& b) {
-    const bool level = way.x > way.y;
+    // Wide spacing leaves the first letter alone: then its neighbour tells.
+    const GPS_point off = b.centre() - a.centre();
+    const bool level = way == GPS_point() ? std::abs(off.x) > std::abs(off.y) : way.x > way.y;
     const double both = level ? std::min(a.y1, b.y1) - std::max(a.y0, b.y0)
                               : std::min(a.x1, b.x1) - std::max(a.x0, b.x0);
     const double least = level ? std::min(a.height(), b.height()) : std::min(a.width(), b.width());
