@@ -89,7 +89,7 @@ std::string_view language_of(std::string_view bytes) {
 }
 
 // Job control minds neither case nor blanks.
-std::string without_blanks(std::string_view line) {
+std::string condensed(std::string_view line) {
   std::string text;
   for (char c : line) {
     if (c > ' ') text += c >= 'a' && c <= 'z' ? char(c - 32) : c;
@@ -106,15 +106,14 @@ size_t length_of_control(std::string_view rest) {
   end = std::min(end, rest.find(kLeaveLanguage));
   const std::string_view line = rest.substr(0, end);
   const size_t odd_end = line.find_first_of("\r\033%");
-  if (odd_end == line.npos || !without_blanks(line.substr(0, odd_end)).starts_with(kEnter))
-    return end;
+  if (odd_end == line.npos || !condensed(line.substr(0, odd_end)).starts_with(kEnter)) return end;
   const size_t behind_returns = line.find_first_not_of('\r', odd_end);
   return behind_returns == line.npos || line[behind_returns] == '\n' ? end : behind_returns;
 }
 
 std::string entered_language(std::string_view line) {
   constexpr size_t kLongestName = 32;  // more is damaged, and no name to look up
-  std::string text = without_blanks(line);
+  std::string text = condensed(line);
   if (!text.starts_with(kEnter)) return {};
   text = text.substr(kEnter.size(), kLongestName);
   return text.starts_with(language::kHpgl) ? std::string(language::kHpgl) : text;

@@ -125,15 +125,16 @@ bool find_tone(zone_run& run, trap_object& object, PixelPolygons& polygons) {
   const auto reach = int32_t(kNear * width);
   const pixel_box& box = object.box;
   bool found = true;
+  int patience = 64;  // those of a chart may have any colour
   run.objects.tree().any(
       {box.x1 - reach, box.y1 - reach, box.x2 + reach, box.y2 + reach}, [&](uint32_t number) {
         trap_object& other = *run.objects.object(number);
-        if (dots >= kMany || other.colour != object.colour || &other == &object)
-          return dots >= kMany;
+        if (--patience < 0 || other.colour != object.colour || &other == &object)
+          return patience < 0;
         if (!other.lines_of_shape) found = find_lines(other, polygons);
         const auto [smaller, larger] = std::minmax(width, other.lines_of_shape->width);
         if (found && larger < kLarger * smaller) dots += other.lines_of_shape->dots;
-        return !found;
+        return !found || dots >= kMany;
       });
   if (dots >= kMany) object.line_width = width;
   return found;
