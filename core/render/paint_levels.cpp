@@ -73,19 +73,24 @@ void darken_pixel(uint8_t* to, const uint8_t* ink, uint8_t invert) {
   }
 }
 
-void darken_pixels(uint8_t* to, const uint8_t* end, const FillValue& fill) {
-  const uint8_t invert = fill.combine == FillValue::larger ? 0xff : 0;
+// Most grounds are flat.
+template <typename Change>
+void change_pixels(uint8_t* to, const uint8_t* end, Change change) {
   uint8_t below[3], made[3];
   for (bool first = true; to < end; to += 3, first = false) {
-    // Most grounds are flat.
     if (first || !std::equal(to, to + 3, below)) {
       std::copy_n(to, 3, below);
-      darken_pixel(to, fill.bytes, invert);
+      change(to);
       std::copy_n(to, 3, made);
     } else {
       std::copy_n(made, 3, to);
     }
   }
+}
+
+void darken_pixels(uint8_t* to, const uint8_t* end, const FillValue& fill) {
+  const uint8_t invert = fill.combine == FillValue::larger ? 0xff : 0;
+  change_pixels(to, end, [&](uint8_t* pixel) { darken_pixel(pixel, fill.bytes, invert); });
 }
 
 // No channel gets more light than black ink below can have let through to the lightest one.
@@ -94,13 +99,13 @@ void tint_pixels(uint8_t* to, const uint8_t* end, const FillValue& fill) {
   for (int i = 0; i < 3; ++i) {
     if (fill.combined >> i & 1) invert = uint8_t(~fill.bytes[i]);
   }
-  for (; to < end; to += 3) {
-    const int most = std::max({to[0] ^ invert, to[1] ^ invert, to[2] ^ invert});
+  change_pixels(to, end, [&](uint8_t* pixel) {
+    const int most = std::max({pixel[0] ^ invert, pixel[1] ^ invert, pixel[2] ^ invert});
     for (int i = 0; i < 3; ++i) {
       if (!(fill.combined >> i & 1))
-        to[i] = uint8_t(std::min(fill.bytes[i] ^ invert, most) ^ invert);
+        pixel[i] = uint8_t(std::min(fill.bytes[i] ^ invert, most) ^ invert);
     }
-  }
+  });
 }
 
 // Channel by channel: replaced, left alone, or the byte that the combination prefers.

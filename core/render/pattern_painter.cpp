@@ -32,16 +32,22 @@ class PainterSink final : public PaintSink {
  public:
   PainterSink(BandPainter& painter, const Paint* only_paint)
       : painter_(painter), selects_(!only_paint) {
-    if (only_paint) painter.select(*only_paint);
+    if (only_paint) paint_with(*only_paint);
   }
   void select(const Paint& paint) override {
-    if (selects_) painter_.select(paint);
+    if (selects_) paint_with(paint);
   }
   void block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) override {
     painter_.block(y0, y1, x0, x1);
   }
 
  private:
+  // A brick knows what becomes of each channel, not of a pixel.
+  void paint_with(Paint paint) {
+    if (paint.fill.keeps()) paint.fill.combine = FillValue::keep;
+    painter_.select(paint);
+  }
+
   BandPainter& painter_;
   bool selects_;
 };

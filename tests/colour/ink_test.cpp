@@ -256,6 +256,16 @@ TEST_F(InkTest, blackThatOverprintsTakesNothingAway) {
   const std::string tint = "true setoverprint 0.3 0 0 0 setcmykcolor" + box + none;
   EXPECT_EQ(ink("RGB", gray + tint), (Ink{51, 51, 51}));
   EXPECT_EQ(ink("RGB", "0 0 0.4 0.1 setcmykcolor" + box + tint), (Ink{179, 230, 128}));
+  // A lighter one of the same ink shows, also as a pattern.
+  const std::string light = "true setoverprint 0.2 0 0 0 setcmykcolor",
+                    cyan = "1 0 0 0 setcmykcolor";
+  EXPECT_EQ(ink("RGB", cyan + box + light + box + none), (Ink{204, 255, 255}));
+  EXPECT_EQ(
+      ink("RGB", cyan + box +
+                     "true setoverprint << /PatternType 1 /PaintType 1 /TilingType 1 "
+                     "/BBox [0 0 2 2] /XStep 2 /YStep 2 /PaintProc { pop " +
+                     light + " 0 0 2 2 rectfill } >> matrix makepattern setpattern" + box + none),
+      (Ink{204, 255, 255}));
 }
 
 // A spot colour has a plate of its own on the press, so nothing that overprints takes any of it

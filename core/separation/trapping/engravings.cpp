@@ -26,7 +26,7 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
     return std::max(from.y, to.y) <= box.y1 || std::min(from.y, to.y) >= box.y2 ||
            std::min(from.x, to.x) >= box.x2;
   };
-  double twice_area = 0, all_areas = 0, around = 1;
+  double twice_area = 0, all_areas = 0, within = 0, around = 1;
   int32_t count = 0, cut = 0, straight = 0;
   for_polygons(std::span(polygons), [&](std::span<const polygon_point> points) {
     polygon_point from = points.back();
@@ -35,6 +35,8 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
     pixel_box own = kNoPixels;
     for (const polygon_point& to : points) {
       twice_area += double(from.x) * to.y - double(to.x) * from.y;
+      const double x = std::clamp(to.x, box.x1, box.x2), y = std::clamp(to.y, box.y1, box.y2);
+      within += std::clamp(from.x, box.x1, box.x2) * y - x * std::clamp(from.y, box.y1, box.y2);
       const bool leaves = is_detour(from, to);
       has_detour = has_detour || leaves;
       if (!leaves) around += std::hypot(to.x - from.x, to.y - from.y);
@@ -56,7 +58,7 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
   } else if (length < kRound * width && std::abs(twice_area) == all_areas) {
     lines = {.width = float(width), .dots = count};
   }
-  lines.thickness = cut > 0 ? 1 : float(width);  // the detour has an area, too
+  lines.thickness = float(std::abs(within) / around) + 1;  // the detour has an area, too
   return true;
 }
 

@@ -421,6 +421,8 @@ bool TrapObjects::settle_by_inks_near(const pixel_box& page) {
   return true;
 }
 
+constexpr float kBold = 4;  // times as wide as the others
+
 // Of one colour, strokes that cross thousands of times on a picture are one drawing: each would be
 // cut by all others. Tells of each piece how wide such a stroke is, or 0.
 bool TrapObjects::find_crowds(std::vector<float>& widths) const {
@@ -444,25 +446,20 @@ bool TrapObjects::find_crowds(std::vector<float>& widths) const {
     if (!lines.are_strokes) continue;
     if (!crossings.add({{&piece, 1}, piece.bounds})) return false;
   }
-  std::vector<float> lines = widths;
-  std::erase_if(lines, [](float width) { return width <= 0; });
-  if (lines.empty() || crossings.count() < kMany) {
+  if (crossings.count() < kMany) {
     widths.assign(pieces_.size(), 0);
     return true;
   }
-  std::ranges::nth_element(lines, lines.begin() + ptrdiff_t(lines.size() / 2));
-  const float usual = lines[lines.size() / 2];
-  // All get the same traps, but for bold ones. A few between them are too short for lines.
-  constexpr float kBold = 4;
+  // A few between them are too short for lines.
   constexpr size_t kFewBetween = 4;
   size_t last = 0;
   for (size_t i = 1; i < pieces_.size(); ++i) {
-    if (widths[i] > 0 && widths[i] < kBold * usual) {
-      const size_t first = last > 0 && i - last <= kFewBetween ? last : i;
-      std::fill(widths.begin() + ptrdiff_t(first), widths.begin() + ptrdiff_t(i) + 1, usual);
+    if (widths[i] > 0) {
+      for (size_t k = last + 1; last > 0 && i - last <= kFewBetween && k < i; ++k)
+        widths[k] = widths[last];
       last = i;
     } else {
-      if (widths[i] >= 0 || -widths[i] > kBold * usual) last = 0;
+      if (widths[i] >= 0 || -widths[i] > kBold * widths[last]) last = 0;
       widths[i] = 0;
     }
   }
@@ -474,8 +471,16 @@ bool TrapObjects::add_objects() {
   if (!find_crowds(widths)) return false;
   for (size_t i = 0; i < pieces_.size(); ++i) {
     const dl_member& piece = pieces_[i];
-    const bool is_crowd = i > 0 && widths[i] > 0 && widths[i - 1] > 0 &&
-                          are_alike(*pieces_[i - 1].object, *piece.object);
+    bool is_crowd = i > 0 && widths[i] > 0 && widths[i - 1] > 0 &&
+                    are_alike(*pieces_[i - 1].object, *piece.object);
+    // A bold stroke has traps of its own.
+    float width = widths[i];
+    if (is_crowd) {
+      const auto before = float(objects_.back().line_width);
+      const auto [thin, thick] = std::minmax({width, before > 0 ? before : widths[i - 1]});
+      is_crowd = thick < kBold * thin;
+      width = thin;
+    }
     if (objects_.empty() ||
         (!is_crowd && !continues_stroke(objects_.back().first(), *piece.object))) {
       if (!objects_.push({{&piece, 1}, piece.bounds})) return false;
@@ -483,8 +488,8 @@ bool TrapObjects::add_objects() {
     }
     trap_object& stroke = objects_.back();
     if (is_crowd) {
-      stroke.lines_of_shape = {widths[i], 0, true};
-      stroke.line_width = widths[i];
+      stroke.lines_of_shape = {width, 0, true};
+      stroke.line_width = width;
     }
     stroke.pieces = {stroke.pieces.data(), &piece + 1};
     stroke.box = unite(stroke.box, piece.bounds);
