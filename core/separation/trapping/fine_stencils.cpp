@@ -949,6 +949,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   const trap_colour* colour = run.objects.colour(object.colour);
   const trap_param_record& record = run.settings.record;
   const bool black = colour && is_solid_black(*colour, run);
+  if (black) object.line_width = 0;  // what runs under it doesn't show
   if ((black ? record.black_width : record.trap_width) <= 0) return true;
   const Reach reach = reach_of(object, black, record);
   Specks specks;

@@ -67,7 +67,7 @@ VePrim* nearest_letter(VePrim& dot, double reach) {
 // The letters that stand close together, and the next words of their line: where one is large, the
 // others are its small ones. What stands above or below is farther off.
 Vec<VePrim*> line_of(VePrim& letter) {
-  constexpr double kClose = 0.35, kNextWord = 0.9;  // of the smaller one
+  constexpr double kClose = 0.35, kNextWord = 1.6;  // of the smaller one
   constexpr size_t kMost = 64;
   Vec<VePrim*> line = {&letter};
   GPS_point way;
