@@ -57,9 +57,9 @@ VePrim* nearest_letter(VePrim& dot, double reach) {
   const GPS_box own = veClipCPrim(dot);
   VePrim* nearest = nullptr;
   for (RipObjectsNear near(own.grown(reach)); VePrim* prim = near.next();) {
-    if (prim == &dot || !veLookAlike(dot, *prim) || see(*prim).count == 0) continue;
+    if (prim == &dot || see(*prim).count == 0) continue;
     const double gap = gap_between(own, veClipCPrim(*prim));
-    if (gap < reach) nearest = prim, reach = gap;
+    if (gap < reach && veLookAlike(dot, *prim)) nearest = prim, reach = gap;
   }
   return nearest;
 }
@@ -75,10 +75,11 @@ Vec<VePrim*> line_of(VePrim& letter) {
     const GPS_box own = veClipCPrim(from);
     const double size = see(from).size;
     for (RipObjectsNear near(own.grown(reach * size)); VePrim* prim = near.next();) {
-      if (!veLookAlike(letter, *prim) || see(*prim).count == 0) continue;
+      if (see(*prim).count == 0) continue;
       const GPS_box other = veClipCPrim(*prim);
       if (gap_between(own, other) > reach * std::min(size, see(*prim).size)) continue;
       if (!belongs(own, other) || std::ranges::count(line, prim) > 0) continue;
+      if (!veLookAlike(letter, *prim)) continue;
       line.push_back(prim);
       const GPS_point off = other.centre() - own.centre();
       way = way + GPS_point{std::abs(off.x), std::abs(off.y)};
