@@ -33,8 +33,10 @@ class Cell {
 
   // False after an error; there may be no marks.
   bool find_marks() {
+    constexpr size_t kMost = 25'000, kMostCut = 300;  // each is compared with all others
     for (dl_member_block* block = pattern_.cell.first; block; block = block->next) {
       for (const dl_member& member : block->members()) {
+        if (marks_.size() + others_.size() >= kMost) return marks_.clear(), true;
         if (!is_flat(*member.object)) {
           others_.push_back(member.bounds);
         } else if (!add(member)) {
@@ -48,6 +50,7 @@ class Cell {
       if (!others_.empty()) marks_.clear();
     }
     leave_out_what_meets_others();
+    if (size_t(std::ranges::count_if(marks_, &Mark::is_cut)) > kMostCut) marks_.clear();
     for (size_t i = 0; i < marks_.size(); ++i) marks_[i].level = double(i);
     bool has_artwork = false;
     for (size_t i = 0; i < marks_.size() && !has_artwork; ++i) has_artwork = is_artwork(i);

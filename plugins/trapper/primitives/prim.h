@@ -68,8 +68,8 @@ struct VePrim {
   std::optional<double> thickness;     // of an image, in pixels
   std::optional<double> mean_width;    // of a gradient
   std::optional<VeWidths> widths;      // of an image and its other pieces
-  std::optional<bool> is_small_text;   // these two: see veIsSmallOutlinedText
-  std::optional<VeLetters> letters;    // see veIsSmallOutlinedText
+  std::optional<bool> is_small_text;   // see veIsSmallOutlinedText
+  std::optional<VeLetters> letters;    // for that
   std::optional<bool> goes_on_around;  // an image, with what lies beside it
 
   TrapObject object = 0;  // the program knows its colour and its box by this
