@@ -781,10 +781,12 @@ bool erase_fill_page() {
 
 void note_page() {
   const pixel_box& page = page_frame.page;
-  const ps_matrix& scale = current_gstate->device.matrix;  // a page setup may print all smaller
-  document_pages.note_showpage(
-      (double(page.x2) - page.x1 + 1) / std::max(std::hypot(scale.a, scale.c), 1e-6),
-      (double(page.y2) - page.y1 + 1) / std::max(std::hypot(scale.b, scale.d), 1e-6));
+  // A page setup may print all smaller, or turned.
+  const ps_matrix& scale = current_gstate->device.matrix;
+  double width = (double(page.x2) - page.x1 + 1) / std::max(std::hypot(scale.a, scale.c), 1e-6),
+         height = (double(page.y2) - page.y1 + 1) / std::max(std::hypot(scale.b, scale.d), 1e-6);
+  if (std::abs(scale.b) > std::abs(scale.a)) std::swap(width, height);
+  document_pages.note_showpage(width, height);
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/document_pages.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
@@ -248,6 +249,7 @@ bool setpagedevice() {
     begin_sheet_for_request(request);
     return return_to_begun_page();
   }
+  if (dict_lookup(request, sys::PageSize)) document_pages.note_own_page();
   // While it lies here, no restore in the job's procedures takes it away.
   if (!push_object(request, temporary_stack)) return false;
   bool done = run_guarded_request(request);

@@ -271,13 +271,18 @@ bool document_box() {
   return push_boolean(box.has_value());
 }
 
-// - width height width height true, or false: the paper of any other document, and the largest
-// page, where that has cut it.
-bool cut_medium() {
-  const auto medium = document_pages.cut_medium();
-  if (!medium) return push_boolean(false);
-  for (const auto& size : {*medium, document_pages.largest_page()}) {
-    if (!push_real(size[0]) || !push_real(size[1])) return false;
+// - box count page count true, or false: the paper of any other document, or the box of its marks,
+// and the largest page, where that has cut it.
+bool cut_box() {
+  const auto box = document_pages.cut_box();
+  if (!box) return push_boolean(false);
+  const auto [width, height] = document_pages.largest_page();
+  for (const auto& [left, bottom, right, top] : {*box, {0, 0, width, height}}) {
+    const bool is_paper = document_pages.names_paper();
+    if (!is_paper && (!push_real(left) || !push_real(bottom))) return false;
+    if (!push_real(right) || !push_real(top) || !push_operand(ps_integer(is_paper ? 2 : 4))) {
+      return false;
+    }
   }
   return push_boolean(true);
 }
@@ -323,7 +328,7 @@ bool job_save_init() {
          define_internal_operator<check_quit>("checkquit") &&
          define_internal_operator<check_stop>("checkstop") &&
          define_internal_operator<document_box>("documentbox") &&
-         define_internal_operator<cut_medium>("cutmedium") &&
+         define_internal_operator<cut_box>("cutbox") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
          define_internal_operator<drop_job>("dropjob") &&

@@ -12,6 +12,8 @@
 namespace rip {
 namespace {
 
+using namespace std::string_literals;
+
 using Names = std::vector<std::string>;
 
 // From now on what this process mounts is seen only by itself and its children.
@@ -64,14 +66,18 @@ TEST_F(FullDisk, JobsThatHaveNotBegunWaitForRoom) {
 }
 
 // Its first page is through when the disk is full in the middle of the second.
-TEST_F(FullDisk, TheRunningJobGoesOnWhenThereIsRoom) {
+class FullDiskOf : public FullDisk, public testing::WithParamInterface<const char*> {};
+
+TEST_P(FullDiskOf, TheRunningJobGoesOnWhenThereIsRoom) {
+  if (GetParam() == "riphost"s) use_riphost();
   set(kProof, "/HWResolution [1000 1000]");
   set("ConfigureRIP", "/DiskFree 1");
+  start();
+  wait_for("Publishing", 2);
   drop("a",
        "%!\n/noise 1000 string def 0 1 999 { noise exch rand 255 and put } for showpage "
        "(running) = flush { (%os%go) status { exit } if } loop 72 144 scale "
        "1000 2000 8 [1000 0 0 2000 0 0] { noise rand 900 mod 100 getinterval } image showpage");
-  start();
   wait_for("finished on");
   ASSERT_TRUE(resize_disk(8));
   dv.write("PageBuffers/something else", std::string(15 << 19, 'x'));
@@ -82,6 +88,7 @@ TEST_F(FullDisk, TheRunningJobGoesOnWhenThereIsRoom) {
   EXPECT_EQ(files("Output"), (Names{"1. a00.TIF", "2. a00.TIF"})) << said();
   EXPECT_EQ(files("ERROR"), Names());
 }
+INSTANTIATE_TEST_SUITE_P(Programs, FullDiskOf, testing::Values("ripserver", "riphost"));
 
 // Else the page would be output again after a power cut.
 TEST_F(FullDisk, ThatAPageIsOutIsWrittenDownWhenThereIsRoom) {

@@ -229,6 +229,11 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
   server.drop("figure", paper + "a3 841.89 1190.55 80 () ()\n%%BeginDocument: fig.eps\n" + eps +
                             "0 0 9 9" + marks + "\n%%EOF\n%%EndDocument\nshowpage");
   server.drop("across", paper + "label 144 72 0 () ()" + rest);
+  server.drop("turned",
+              paper + "label 144 72 0 () ()\n<< /PageSize [72 144] >> setpagedevice" + rest);
+  server.drop("scan", "%!PS-Adobe-3.0\n%%BoundingBox: (atend)" + rest +
+                          "\n%%Trailer\n%%BoundingBox: -9 0 60 144\n%%EOF\n");
+  server.drop("letter", "%!PS-Adobe-3.0\n%%BoundingBox: 0 0 75 140" + rest);
   server.drop("two papers", paper + "a3 842 1191 80 () ()\n%%+ a4 595 842 80 () ()" + rest);
   server.drop("sheet",
               paper + "sheet 1152 720 0 () ()\n%%DocumentMedia: a4 595 842 80 () ()" + rest);
@@ -240,6 +245,8 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
             "EPS file, whose box is -40 -40 40 40 and the page's 0 0 72 144 ]%%; "
             "document, whose paper is 842 1191 and the page 72 144 ]%%; "
             "document, whose paper is 842 1191 and the page 72 144 ]%%; "
+            "document, whose paper is 144 72 and the page 72 144 ]%%; "
+            "document, whose box is -9 0 60 144 and the page's 0 0 72 144 ]%%; "
             "document, whose paper is 1152 720 and the page 72 144 ]%%; "
             "plot, whose box is 0 0 213 72 and the page's 0 0 72 144 ]%%")
       << said;

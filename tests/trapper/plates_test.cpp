@@ -981,6 +981,7 @@ TEST_F(TrappedPlates, TheTestModeSendsEveryObjectBackAndNoTrap) {
 TEST_F(TrappedPlates, RandomDrawingsAtSeveralResolutions) {
   std::mt19937 random(7);
   const auto place = [&] { return double(random() % 7 * 20); };
+  host_.params.trap_width_ratio_limit = 99;  // a hairline between two shapes may show
   for (int page = 0; page < 24; page++) {
     SCOPED_TRACE(page);
     host_.dpi = std::array{150, 600, 1016, 2400}[page % 4];

@@ -174,8 +174,7 @@ bool WaitForDiskSpace() {
 }
 
 bool WaitOnFullDisk() {
-  if (IsAttended() || GuiTimerDepth() > 0 || output_nesting > 0 || !IsJobRunning() ||
-      !IsInterpreterRunning()) {
+  if (GuiTimerDepth() > 0 || output_nesting > 0 || !IsJobRunning() || !IsInterpreterRunning()) {
     return false;
   }
   if (!has_no_room_for_jobs()) {

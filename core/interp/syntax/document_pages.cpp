@@ -54,7 +54,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
     figure_has_trailer_ = false;
     if (has_end_ && has_shown() && !is_figure) begin_next_document();
-  } else if (keyword == "BoundingBox:" && !box_) {
+  } else if (keyword == "BoundingBox:" && !box_ && depth() == 0) {
     box_ = read_numbers<4>(rest);
   } else if (is_end) {
     has_end_ = true;
@@ -89,18 +89,31 @@ void DocumentPages::note_medium(std::string_view text) {
   medium_ = ++media_ > 1 || size == text.npos ? std::nullopt : read_numbers<2>(text.substr(size));
 }
 
-std::optional<std::array<double, 2>> DocumentPages::cut_medium() const {
-  constexpr double kMuch = 1.05;  // nobody misses what A4 lacks of letter paper
-  if (is_eps_ || !medium_ || !has_shown()) return {};
-  const auto [smaller, larger] = std::minmax((*medium_)[0], (*medium_)[1]);
-  if (larger <= kMuch * largest_page_[0] && smaller <= kMuch * largest_page_[1]) return {};
-  return medium_;
+std::optional<std::array<double, 4>> DocumentPages::cut_box() const {
+  constexpr double kMuch = .05;  // nobody misses what A4 lacks of letter paper
+  if (is_eps_ || !has_shown()) return {};
+  std::optional<std::array<double, 4>> box;
+  if (medium_) {
+    box = {0, 0, (*medium_)[0], (*medium_)[1]};
+  } else if (media_ == 0 && !has_own_page_) {
+    box = box_;
+  }
+  if (!box) return {};
+  const auto [left, bottom, right, top] = *box;
+  const auto holds = [&](double width, double height) {
+    return left >= -kMuch * width && right <= (1 + kMuch) * width && bottom >= -kMuch * height &&
+           top <= (1 + kMuch) * height;
+  };
+  const auto [width, height] = largest_page();
+  return holds(width, height) || (has_own_page_ && holds(height, width)) ? std::nullopt : box;
 }
 
 void DocumentPages::begin_next_document() {
   media_ = 0;
   medium_.reset();
+  box_.reset();
   largest_page_ = {};
+  has_own_page_ = false;
   ++document_;
   has_end_ = false;
   said_.reset();

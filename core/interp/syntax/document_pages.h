@@ -30,6 +30,8 @@ class DocumentPages {
     shown_documents_ = open_documents_;
     page_depth_ = kNoPage;
   }
+  // It has asked for a page of some size, and may turn its artwork to suit that.
+  void note_own_page() { has_own_page_ = true; }
   bool has_shown() const { return shown_ > 0; }
   int32_t begun() const { return begun_; }
   // What the page in progress is called.
@@ -42,9 +44,10 @@ class DocumentPages {
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
-  // The width and height of the paper, where the whole document is for one, if no page was as
-  // large.
-  std::optional<std::array<double, 2>> cut_medium() const;
+  // Left, bottom, right and top of the paper, where the whole document is for one, or of its marks,
+  // if no page has held that.
+  std::optional<std::array<double, 4>> cut_box() const;
+  bool names_paper() const { return medium_.has_value(); }
   std::array<double, 2> largest_page() const {
     return {largest_page_[!is_across_], largest_page_[is_across_]};
   }
@@ -102,6 +105,7 @@ class DocumentPages {
   std::optional<std::array<double, 2>> medium_;
   std::array<double, 2> largest_page_ = {};  // its larger side first
   bool is_across_ = false;                   // the latest page
+  bool has_own_page_ = false;
 };
 
 extern DocumentPages document_pages;

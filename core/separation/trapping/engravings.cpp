@@ -4,18 +4,59 @@
 #include <cmath>
 #include <iterator>
 #include <span>
+#include <tuple>
+#include <utility>
 #include <vector>
 
+#include "core/geometry/vectors.h"
 #include "core/graphics/page_frame.h"
+#include "core/separation/trapping/box_tree.h"
 #include "core/separation/trapping/object_outlines.h"
+#include "core/separation/trapping/stroke_count.h"
+#include "core/separation/trapping/trap_zones.h"
 
 namespace rip {
+
+namespace {
+
+// As wide all along, but for round ends.
+bool is_rule(std::span<const polygon_point> points) {
+  constexpr double kSame = 1.3, kLong = 16;
+  ps_point way = {0, 0};
+  double twice_area = 0;
+  polygon_point from = points.back();
+  for (const polygon_point& to : points) {
+    const ps_point line = {double(to.x) - from.x, double(to.y) - from.y};
+    if (length(line) > length(way)) way = line;
+    twice_area += double(from.x) * to.y - double(to.x) * from.y;
+    from = to;
+  }
+  double left = 0, right = 0, first = 0, last = 0;
+  for (const polygon_point& point : points) {
+    const ps_point off = {double(point.x) - points[0].x, double(point.y) - points[0].y};
+    const double across = cross(way, off) / length(way), along = dot(way, off) / length(way);
+    left = std::min(left, across), right = std::max(right, across);
+    first = std::min(first, along), last = std::max(last, along);
+  }
+  const double mean = std::abs(twice_area) / 2 / (last - first);
+  return right - left <= std::min(kSame * mean + 1, (last - first) / kLong);
+}
+
+}  // namespace
 
 bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& lines) {
   constexpr double kLong = 20, kLonger = 120;  // times as its width; an M has up to 80
   constexpr double kTurns = 1.3;
   constexpr double kRound = 4.6;  // a circle has 3, a square 4
   lines = TrapLines();
+  if (piece.object->kind == DlKind::rect) {
+    const pixel_box& box = piece.bounds;
+    const int32_t across = box.x2 - box.x1 + 1, down = box.y2 - box.y1 + 1;
+    const auto width = float(std::max(std::min(across, down) - 1, 1));  // it touches one more
+    if (std::max(across, down) > kLong * width) lines = {width, 1, true, true};
+    lines.thickness = width;
+    return true;
+  }
   if (piece.object->kind != DlKind::fill || piece.object->state->pattern) return true;
   polygons.clear();
   const edge_list& edges = *static_cast<const dl_fill&>(*piece.object).edges;
@@ -27,7 +68,7 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
            std::min(from.x, to.x) >= box.x2;
   };
   double twice_area = 0, all_areas = 0, within = 0, around = 1;
-  int32_t count = 0, cut = 0, straight = 0;
+  int32_t count = 0, cut = 0, straight = 0, rules = 0;
   for_polygons(std::span(polygons), [&](std::span<const polygon_point> points) {
     polygon_point from = points.back();
     bool has_detour = false;
@@ -45,6 +86,7 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
     }
     all_areas += std::abs(twice_area - area_before);
     straight += (around - before) / 2 < kTurns * std::hypot(own.x2 - own.x1, own.y2 - own.y1);
+    rules += is_rule(points);
     count += around > before;
     cut += around > before && has_detour;
     return true;
@@ -54,7 +96,8 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
   if (length > kLong * width) {
     // Of those that are cut one doesn't see how long they are.
     const bool are_strokes = straight == count;
-    lines = {float(width), are_strokes || length > kLonger * width ? count : cut, are_strokes};
+    lines = {float(width), are_strokes || length > kLonger * width ? count : cut, are_strokes,
+             rules == count};
   } else if (length < kRound * width && std::abs(twice_area) == all_areas) {
     lines = {.width = float(width), .dots = count};
   }
@@ -115,6 +158,21 @@ bool is_line_of_its_own(std::span<const trap_object* const> group, bool& is_line
   return true;
 }
 
+// Programs make blends of strips that abut.
+bool is_strip(zone_run& run, const trap_object& rule) {
+  const pixel_box& box = rule.box;
+  const auto wide = int32_t(4 * rule.lines_of_shape->width) + 1;
+  return run.objects.tree().any(
+      {box.x1 - 1, box.y1 - 1, box.x2 + 1, box.y2 + 1}, [&](uint32_t number) {
+        const trap_object& other = *run.objects.object(number);
+        const pixel_box& beside = other.box;
+        return other.colour != rule.colour &&
+               std::min(beside.x2 - beside.x1, beside.y2 - beside.y1) < wide &&
+               std::abs((beside.x2 - beside.x1) - (box.x2 - box.x1)) < wide &&
+               std::abs((beside.y2 - beside.y1) - (box.y2 - box.y1)) < wide;
+      });
+}
+
 // Dots among many of like size are a tone, whose traps would close it.
 bool find_tone(zone_run& run, trap_object& object, PixelPolygons& polygons) {
   constexpr int32_t kMany = 16;
@@ -142,7 +200,101 @@ bool find_tone(zone_run& run, trap_object& object, PixelPolygons& polygons) {
   return found;
 }
 
+struct TrapPixels {
+  int32_t across, down;
+};
+
+TrapPixels narrowest_trap() {
+  float width = 1000;
+  for (const trap_zone& zone : trap_zones())
+    width = std::min(width, zone.settings.record.trap_width);
+  const auto pixels = [&](double resolution) {
+    return int32_t(std::clamp(std::round(width * resolution / 72), 1.0, 1000.0));
+  };
+  return {pixels(page_frame.resolution_x), pixels(page_frame.resolution_y)};
+}
+
+// Of shapes that lie close together.
+bool find_groups(std::span<const dl_member> shapes, TrapPixels trap,
+                 std::vector<std::vector<uint32_t>>& groups) {
+  constexpr int32_t kNear = 4;  // traps
+  const int32_t x = kNear * trap.across, y = kNear * trap.down;
+  BoxTree tree;
+  for (size_t i = 0; i < shapes.size(); ++i) {
+    if (!tree.add(shapes[i].bounds, uint32_t(i))) return false;
+  }
+  tree.build();
+  std::vector<bool> is_known(shapes.size());
+  for (uint32_t first = 0; first < shapes.size(); ++first) {
+    if (is_known[first]) continue;
+    is_known[first] = true;
+    std::vector<uint32_t>& group = groups.emplace_back(1, first);
+    for (size_t i = 0; i < group.size(); ++i) {
+      const pixel_box& box = shapes[group[i]].bounds;
+      tree.any({box.x1 - x, box.y1 - y, box.x2 + x, box.y2 + y}, [&](uint32_t near) {
+        if (!is_known[near]) group.push_back(near);
+        is_known[near] = true;
+        return false;
+      });
+    }
+  }
+  return true;
+}
+
+bool is_engraving(std::span<const dl_member> shapes, std::span<const uint32_t> group,
+                  TrapPixels trap, bool& is_one) {
+  std::vector<dl_member> members;
+  pixel_box box = kNoPixels;
+  for (uint32_t number : group) {
+    members.push_back(shapes[number]);
+    box = unite(box, shapes[number].bounds);
+  }
+  StrokeCount count;
+  const auto add = [&](int32_t y, int32_t x1, int32_t x2) { count.add(y, x1, x2); };
+  if (!for_runs_of_pieces(members, box, add)) return false;
+  const StrokeWidths widths(count, box, false, trap.across, trap.down);
+  is_one = widths.are_engraved && widths.are_thin;
+  return true;
+}
+
 }  // namespace
+
+bool find_engravings(std::span<dl_member> pieces, std::vector<uint32_t>& engravings) {
+  constexpr size_t kMany = 16;
+  engravings.assign(pieces.size(), 0);
+  const TrapPixels trap = narrowest_trap();
+  const auto is_shape = [](const dl_object& object) {
+    return object.kind == DlKind::fill && object.trap_role == TrapRole::shape &&
+           !object.state->pattern;
+  };
+  const auto is_like = [&](const dl_object& one, const dl_object& other) {
+    return is_shape(other) && one.state == other.state && one.color == other.color &&
+           is_even_odd(one) == is_even_odd(other);
+  };
+  uint32_t count = 0;
+  for (size_t first = 0, end; first < pieces.size(); first = end) {
+    end = first + 1;
+    if (!is_shape(*pieces[first].object)) continue;
+    while (end < pieces.size() && is_like(*pieces[first].object, *pieces[end].object)) ++end;
+    if (end - first < kMany) continue;
+    const std::span shapes = pieces.subspan(first, end - first);
+    std::vector<std::vector<uint32_t>> groups;
+    if (!find_groups(shapes, trap, groups)) return false;
+    std::vector<std::pair<uint32_t, dl_member>> numbered;
+    for (const dl_member& shape : shapes) numbered.push_back({0, shape});
+    for (const std::vector<uint32_t>& group : groups) {
+      bool is_one = false;
+      if (group.size() < kMany) continue;
+      if (!is_engraving(shapes, group, trap, is_one)) return false;
+      count += is_one;
+      for (uint32_t shape : group) numbered[shape].first = is_one ? count : 0;
+    }
+    std::ranges::stable_sort(numbered, {}, &std::pair<uint32_t, dl_member>::first);
+    for (size_t i = 0; i < numbered.size(); ++i)
+      std::tie(engravings[first + i], shapes[i]) = numbered[i];
+  }
+  return true;
+}
 
 bool find_line(trap_object& object, bool& is_line) {
   PixelPolygons polygons;
@@ -187,7 +339,9 @@ bool find_engraving(zone_run& run, trap_object& object) {
     if (group.size() > kMostNear) break;
   }
   bool is_line = false;
-  if (lines >= kMany && !is_line_of_its_own(group, is_line)) return false;
+  const bool is_rule = object.lines_of_shape->are_rules;
+  if (is_rule ? is_strip(run, object) : lines < kMany) return true;
+  if (!is_line_of_its_own(group, is_line)) return false;
   if (is_line) object.line_width = object.lines_of_shape->width;
   return true;
 }

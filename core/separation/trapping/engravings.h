@@ -8,6 +8,10 @@ namespace rip {
 // Of a single piece. `polygons` are only there to be used again.
 [[nodiscard]] bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& lines);
 
+// Shapes of one colour that were painted one after the other, and that together are an engraving.
+// Puts those of each side by side, and tells of each piece to which of them it belongs, or 0.
+[[nodiscard]] bool find_engravings(std::span<dl_member> pieces, std::vector<uint32_t>& engravings);
+
 // Whether it is a line, drawn or as a shape.
 [[nodiscard]] bool find_line(trap_object& object, bool& is_line);
 

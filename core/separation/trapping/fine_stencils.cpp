@@ -18,6 +18,7 @@
 #include "core/separation/trapping/engravings.h"
 #include "core/separation/trapping/line_crossings.h"
 #include "core/separation/trapping/object_outlines.h"
+#include "core/separation/trapping/stroke_count.h"
 
 namespace rip {
 
@@ -757,37 +758,6 @@ bool compare_with_pictures(zone_run& run, const trap_object& object, AtPictures&
 
 // ---------------------------------------------------------------- the choice
 
-// The runs of pixels down the page: lines that go across it have next to none in their rows.
-class ColumnRuns {
- public:
-  void add(int32_t y, int32_t x1, int32_t x2) {
-    if (y != y_) {
-      above_.swap(row_);
-      if (y != y_ + 1) above_.clear();
-      row_.clear();
-      next_ = 0;
-      y_ = y;
-    }
-    count_ += x2 - x1 + 1;
-    while (next_ < above_.size() && above_[next_].last < x1) ++next_;
-    for (size_t i = next_; i < above_.size() && above_[i].first <= x2; ++i) {
-      count_ -= std::min(x2, above_[i].last) - std::max(x1, above_[i].first) + 1;
-    }
-    row_.push_back({x1, x2});
-  }
-  int64_t count() const { return count_; }
-
- private:
-  struct Run {
-    int32_t first, last;
-  };
-
-  std::vector<Run> above_, row_;
-  size_t next_ = 0;  // the first above that the next run may touch
-  int32_t y_ = -2;
-  int64_t count_ = 0;
-};
-
 // Outlined lettering has as many edges as a scribble, but hides what lies below it.
 bool find_specks(const trap_object& object, bool black, const Reach& reach, Specks& specks) {
   specks = {};
@@ -796,25 +766,26 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   const bool is_scribble = length >= 1;
   specks.runs = int64_t(length);
   const bool has_pixels = is_made_of_pixels(object.first());
-  if (!is_scribble && !has_pixels && (object.pieces.size() > 1 || !is_drawing(object.first()))) {
+  if (!is_scribble && !has_pixels && !object.is_engraving &&
+      (object.pieces.size() > 1 || !is_drawing(object.first()))) {
     return true;
   }
-  int64_t runs = 0, inside = 0;
-  ColumnRuns down;
-  const auto take = [&](int32_t y, int32_t x1, int32_t x2) {
-    ++runs;
-    inside += x2 - x1 + 1;
-    if (!is_scribble) down.add(y, x1, x2);
-  };
-  for (const dl_member& piece : object.pieces) {
-    if (!for_runs_of_object(*piece.object, piece.bounds, take)) return false;
+  StrokeCount count;
+  const auto take = [&](int32_t y, int32_t x1, int32_t x2) { count.add(y, x1, x2); };
+  if (object.is_engraving) {
+    if (!for_runs_of_pieces(object.pieces, object.box, take)) return false;
+  } else if (!std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
+               return for_runs_of_object(*piece.object, piece.bounds, take);
+             })) {
+    return false;
   }
+  const int64_t runs = count.across(), inside = count.inside();
   // What looks like a letter is one, with traps of its own.
   constexpr int64_t kMostStrokesInARow = 12;
   const int64_t rows = object.box.y2 - object.box.y1 + 1;
   if (object.first().kind == DlKind::forms && runs <= kMostStrokesInARow * rows) return true;
   // As wide as so many traps.
-  constexpr int32_t kWide = 2, kFine = 4;
+  constexpr int32_t kWide = 2;
   constexpr int64_t kMostOutlined = 100'000;  // the outlines of more take seconds
   if (is_scribble) {
     const bool hides = inside >= runs * kWide * reach.columns() && runs < kMostOutlined;
@@ -829,25 +800,13 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
     return strokes - lines <= lines / kFew;
   };
   const bool is_whole =
-      object.is_varied() && has_few_gaps(runs, rows) && has_few_gaps(down.count(), columns);
-  const double gaps = pixels_in(object.box) - double(inside);
-  const double narrower = is_whole ? double(inside) : std::min(double(inside), gaps);
-  specks.coarse = narrower >= double(runs) * kFine * reach.columns() &&
-                  narrower >= double(down.count()) * kFine * reach.rows();
-  specks.runs = specks.coarse ? runs : std::max(runs, down.count());
-  specks.width = narrower / std::max(std::hypot(runs, down.count()), 1.0);  // of slanted ones, too
-  specks.thin = specks.width < kFine * std::max(reach.columns(), reach.rows());
-  if (has_pixels) return true;
-  // No letter has as many strokes beside each other, and no lettering leaves so little between
-  // them.
-  constexpr int64_t kManyStrokes = 4, kFilled = 2;
-  const auto is_crowd = [&](int64_t strokes, int64_t lines, int32_t trap) {
-    return strokes >= kManyStrokes * lines && gaps < double(kFilled * strokes * trap);
-  };
-  if (specks.coarse ||
-      (!is_crowd(runs, rows, reach.columns()) && !is_crowd(down.count(), columns, reach.rows()))) {
-    specks = {};
-  }
+      object.is_varied() && has_few_gaps(runs, rows) && has_few_gaps(count.down(), columns);
+  const StrokeWidths widths(count, object.box, is_whole, reach.columns(), reach.rows());
+  specks.coarse = widths.are_coarse;
+  specks.runs = specks.coarse ? runs : std::max(runs, count.down());
+  specks.width = widths.mean;
+  specks.thin = widths.are_thin;
+  if (!has_pixels && !object.is_engraving && !widths.are_engraved) specks = {};
   return true;
 }
 

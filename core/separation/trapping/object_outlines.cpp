@@ -666,6 +666,16 @@ bool for_runs_of_object(const dl_object& object, const pixel_box& box, const Pix
   return for_pixel_runs(box, paint, each);
 }
 
+bool for_runs_of_pieces(std::span<const dl_member> pieces, const pixel_box& box,
+                        const PixelRunCall& each) {
+  const auto paint = [&](RenderContext& context) {
+    CoverPainter painter(context, nullptr);
+    return std::ranges::all_of(
+        pieces, [&](const dl_member& piece) { return painter.paint(*piece.object); });
+  };
+  return for_pixel_runs(box, paint, each);
+}
+
 bool object_fills_box(const dl_object& object, const pixel_box& box, bool& fills) {
   double missing = pixels_in(box);
   const auto take = [&](int32_t, int32_t x1, int32_t x2) { missing -= x2 - x1 + 1; };

@@ -48,6 +48,9 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
 // Goes through the runs of pixels that the object has within the box.
 [[nodiscard]] bool for_runs_of_object(const dl_object& object, const pixel_box& box,
                                       const PixelRunCall& each);
+// The same of several, row by row: a pixel that some of them share is in one run.
+[[nodiscard]] bool for_runs_of_pieces(std::span<const dl_member> pieces, const pixel_box& box,
+                                      const PixelRunCall& each);
 // Whether it has all of them.
 [[nodiscard]] bool object_fills_box(const dl_object& object, const pixel_box& box, bool& fills);
 

@@ -468,9 +468,20 @@ bool TrapObjects::find_crowds(std::vector<float>& widths) const {
 
 bool TrapObjects::add_objects() {
   std::vector<float> widths;
-  if (!find_crowds(widths)) return false;
+  std::vector<uint32_t> engravings;
+  if (!find_engravings(pieces_, engravings) || !find_crowds(widths)) return false;
   for (size_t i = 0; i < pieces_.size(); ++i) {
     const dl_member& piece = pieces_[i];
+    if (engravings[i]) {
+      const bool is_new = engravings[i] != engravings[i - 1];
+      if (is_new &&
+          !objects_.push({.pieces = {&piece, 1}, .box = piece.bounds, .is_engraving = true}))
+        return false;
+      trap_object& engraving = objects_.back();
+      engraving.pieces = {engraving.pieces.data(), &piece + 1};
+      engraving.box = unite(engraving.box, piece.bounds);
+      continue;
+    }
     bool is_crowd = i > 0 && widths[i] > 0 && widths[i - 1] > 0 &&
                     are_alike(*pieces_[i - 1].object, *piece.object);
     // A bold stroke has traps of its own.

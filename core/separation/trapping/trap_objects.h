@@ -37,6 +37,7 @@ struct TrapLines {
   float width = 0;           // pixels; 0 for any other
   int32_t longer = 0;        // of these, how many are so long that they can't be letters
   bool are_strokes = false;  // that hardly turn, as of a pen
+  bool are_rules = false;    // or straight ones that are as wide all along
   float thickness = 0;       // of any shape, as its area and outline tell
   int32_t dots = 0;          // none of this is a line then, and the width is half a dot's
 };
@@ -51,6 +52,7 @@ struct trap_object {
   InkSet solid_below = 0;        // and those that it has in common with the black around it
   bool is_veil = false;          // varied, and the colours below it are still to be seen
   bool is_fine = false;          // a stencil whose traps the plug-in doesn't make
+  bool is_engraving = false;     // whose lines were painted one by one
   double line_width = 0;         // pixels, of a traced engraving whose traps it makes
   std::optional<TrapLines> lines_of_shape = {};  // when they have been asked for
   const trap_choke* chokes = nullptr;

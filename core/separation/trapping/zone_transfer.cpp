@@ -470,7 +470,7 @@ class Transfer {
       return name(object) && fill_box(object.box, stroke_width);
     }
     if (clip && !keeps_clear_of_sides(object.box, clip->box) && !clip_to(clip->box)) return false;
-    const bool even_odd = single && is_even_odd(first);
+    const bool even_odd = (single || object.is_engraving) && is_even_odd(first);
     if (first.trap_role == TrapRole::text && !varied && !even_odd) return glyph(object);
     if (!make_outline(object, box)) return false;
     if (outline_.empty()) return true;

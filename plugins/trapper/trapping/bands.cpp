@@ -180,14 +180,17 @@ struct Piece {
 };
 
 // Goes along in pieces that are no longer than a stride, and tells when one has been made since the
-// last look. `in` leads across the receiver.
+// last look, or a corner turned. `in` leads across the receiver.
 template <typename Each>
 void for_each_look(const PathRef& lines, double side, double stride, Each each) {
+  constexpr double kCorner = .7;
   double since = HUGE_VAL;
+  GPS_point last;
   for (GPS_path_walk walk(*lines); const GPS_pathelement* line = walk.next();) {
     const double size = length(line->to - line->from);
     if (line->kind == SegmentKind::moveto || !(size > 0)) continue;
     const GPS_point in = turned_left(line->to - line->from) * (side / size);
+    if (dot(std::exchange(last, in), in) < kCorner) since = HUGE_VAL;
     const int count = int(std::ceil(size / stride));
     for (int i = 0; i < count; i++) {
       const bool is_new = since >= stride;
@@ -208,6 +211,94 @@ void close_gaps(Vec<Piece>& pieces, double longest, bool are_bands = false) {
     if (are_others || along > longest || end - first == pieces.size()) continue;
     for (size_t i = first; i < end; i++) pieces[i].is_band = !are_bands;
   }
+}
+
+// Calls `each(first, end, along)` for the stretches in which `alike(piece, next)` holds.
+template <typename Alike, typename Each>
+void for_each_stretch(Vec<Piece>& pieces, Alike alike, Each each) {
+  for (size_t first = 0, end; first < pieces.size(); first = end) {
+    double along = 0;
+    for (end = first; end == first || (end < pieces.size() && alike(pieces[end - 1], pieces[end]));
+         end++)
+      along += length(pieces[end].to - pieces[end].from);
+    each(first, end, along);
+  }
+}
+
+// See veAddRoundEnd.
+bool is_round_end(const Vec<Piece>& pieces) {
+  return std::ranges::all_of(pieces, [&](const Piece& piece) {
+    return length(piece.to - pieces.front().from) < rip_pixel();
+  });
+}
+
+// Where two gaps cross, one looks along the other.
+void level_peaks(Vec<Piece>& pieces, double longest) {
+  const auto are_alike = [](const Piece& one, const Piece& next) {
+    return one.line_width == next.line_width;
+  };
+  for_each_stretch(pieces, are_alike, [&](size_t first, size_t end, double along) {
+    const double before = first > 0 ? pieces[first - 1].line_width : 0,
+                 after = end < pieces.size() ? pieces[end].line_width : 0,
+                 beside = std::max(before, after);
+    if (along > longest || beside == 0 || beside >= pieces[first].line_width) return;
+    for (size_t i = first; i < end; i++) pieces[i].line_width = beside;
+  });
+}
+
+// Where three colours meet, two edges come as close together for a moment. `widest` is that of the
+// gap whose trap is whole.
+void fill_wedges(Vec<Piece>& pieces, double line_width, double widest) {
+  constexpr double kSteep = .15;
+  const auto are_narrow = [&](const Piece& one, const Piece& next) {
+    return (one.line_width < line_width) == (next.line_width < line_width);
+  };
+  for_each_stretch(pieces, are_narrow, [&](size_t first, size_t end, double along) {
+    const std::span stretch = std::span(pieces).subspan(first, end - first);
+    const auto [least, most] = std::ranges::minmax(stretch, {}, &Piece::line_width);
+    const double change = (most.line_width - least.line_width) / line_width * widest;
+    if (change <= kSteep * along && 2 * widest <= along) return;
+    for (Piece& piece : stretch) piece.line_width = line_width;
+  });
+}
+
+// The parts of an edge by what `look(place, in)` tells of each piece: whether it stays bare, and
+// how wide its stroke is. `side` is 1 to look to the left, -1 to look to the right.
+template <typename Look, typename Tidy>
+Map<double, PathRef> divide_by_looks(const PathRef& edge, double side, double line_width,
+                                     double stride, Look look, Tidy tidy) {
+  const auto go_straight_on = [](const Piece& one, const Piece& next) {
+    const GPS_point way = one.to - one.from, next_way = next.to - next.from;
+    return std::abs(cross(way, next_way)) < 1e-6 * length(way) * length(next_way);
+  };
+  Map<double, PathRef> parts;
+  bool has_thin = false;
+  veForEachChain(GPS_flatten_path(edge, gstate().flatness), [&](const PathRef& chain) {
+    Vec<Piece> pieces;
+    std::pair<bool, double> seen;
+    for_each_look(chain, side, stride,
+                  [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
+                    if (is_new) seen = look(between(from, to, .5), in);
+                    pieces.push_back({from, to, seen.first, seen.second});
+                  });
+    if (!pieces.empty()) tidy(pieces);
+    for (size_t i = 0; i < pieces.size(); i++) {
+      const Piece& piece = pieces[i];
+      has_thin = has_thin || piece.is_band || piece.line_width < line_width;
+      if (piece.is_band) continue;
+      const auto goes_on = [&](const Piece& other) {
+        return !other.is_band && other.line_width == piece.line_width;
+      };
+      PathRef& part = parts[piece.line_width];
+      if (!part) part = GPS_new_path();
+      GPS_path& path = part.make_private();
+      if (i == 0 || !goes_on(pieces[i - 1])) path.moveto(piece.from);
+      const bool ends = i + 1 == pieces.size() || !goes_on(pieces[i + 1]);
+      if (ends || !go_straight_on(piece, pieces[i + 1])) path.lineto(piece.to);
+    }
+  });
+  if (!has_thin) return {{line_width, edge}};
+  return parts;
 }
 
 }  // namespace
@@ -321,38 +412,69 @@ Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef
     const bool stays_bare = is_thin && (is_light || is_light_at(p + in * (shown / 2)));
     return std::pair(stays_bare, is_thin ? width_on(shown) : line_width);
   };
-  const auto go_straight_on = [](const Piece& one, const Piece& next) {
-    const GPS_point way = one.to - one.from, next_way = next.to - next.from;
-    return std::abs(cross(way, next_way)) < 1e-6 * length(way) * length(next_way);
-  };
-  Map<double, PathRef> parts;
-  bool has_thin = false;
-  veForEachChain(GPS_flatten_path(edge, gstate().flatness), [&](const PathRef& chain) {
-    Vec<Piece> pieces;
-    std::pair<bool, double> seen;
-    for_each_look(chain, 1, stride, [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
-      if (is_new) seen = look(between(from, to, .5), in);
-      pieces.push_back({from, to, seen.first, seen.second});
-    });
+  return divide_by_looks(edge, 1, line_width, stride, look, [&](Vec<Piece>& pieces) {
     close_gaps(pieces, kThin * reach);
     close_gaps(pieces, 4 * kThin * reach, true);  // as at the tip of a triangle
-    for (size_t i = 0; i < pieces.size(); i++) {
-      const Piece& piece = pieces[i];
-      has_thin = has_thin || piece.is_band || piece.line_width < line_width;
-      if (piece.is_band) continue;
-      const auto goes_on = [&](const Piece& other) {
-        return !other.is_band && other.line_width == piece.line_width;
-      };
-      PathRef& part = parts[piece.line_width];
-      if (!part) part = GPS_new_path();
-      GPS_path& path = part.make_private();
-      if (i == 0 || !goes_on(pieces[i - 1])) path.moveto(piece.from);
-      const bool ends = i + 1 == pieces.size() || !goes_on(pieces[i + 1]);
-      if (ends || !go_straight_on(piece, pieces[i + 1])) path.lineto(piece.to);
-    }
   });
-  if (!has_thin) return {{line_width, edge}};
-  return parts;
+}
+
+Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edge,
+                                    double line_width, VeVp& viewport) {
+  constexpr double kWidths[] = {.125, .25};  // of the whole trap
+  VePrim &ground = info.spreader, &shape = info.receiver;
+  const auto is_shape = [](const VePrim& prim) {
+    return !prim.has_object_width() && !vePrimText(prim);
+  };
+  const double reach = line_width / (info.centre_line ? 1 : 2),
+               share = ve().params.trap_width_ratio_limit;
+  if (!(share > 0) || info.spreader_is_above || reach < std::max(1.5, 4 * share) * rip_pixel() ||
+      vePrimIsIndeterminate(ground) || !is_shape(ground) || !is_shape(shape) ||
+      (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)) {
+    return {{line_width, edge}};
+  }
+  VePageGrid& grid = veGrid(viewport);
+  const auto is_ground = [&](const VePrim* seen) {
+    return !seen || seen == &ground || veLookAlike(*seen, ground);
+  };
+  const auto look = [&](GPS_point p, GPS_point in) {
+    for (const double narrow : kWidths) {
+      const VePrim* beyond = grid.shown_at(p + in * (narrow * reach / share));
+      if (is_ground(beyond)) continue;
+      const bool is_gap =
+          beyond != &shape && is_shape(*beyond) && veIsAbove(*beyond, ground, viewport);
+      return std::pair(false, (is_gap ? narrow : 1) * line_width);
+    }
+    return std::pair(false, line_width);
+  };
+  // Where gaps cross, one of them goes on both ways.
+  const auto width_at_crossing = [&](GPS_point end) {
+    constexpr int kWays = 16;
+    for (const double narrow : kWidths) {
+      const auto is_open = [&](int way) {
+        return is_ground(
+            grid.shown_at(end + heading((way + .5) * 2 * kPi / kWays) * (narrow * reach / share)));
+      };
+      for (int way = 0; way < kWays; way++) {
+        const int back = way + kWays / 2;
+        if (is_open(way) && (is_open(back - 1) || is_open(back)) && !is_open(way + kWays / 4) &&
+            !is_open(back + kWays / 4)) {
+          return narrow * line_width;
+        }
+      }
+    }
+    return line_width;
+  };
+  return divide_by_looks(edge, -1, line_width, 2 * reach, look, [&](Vec<Piece>& pieces) {
+    if (is_round_end(pieces)) {
+      const double width = width_at_crossing(pieces.front().from);
+      for (Piece& piece : pieces) piece.line_width = width;
+      return;
+    }
+    if (pieces.front().from == pieces.back().to)
+      std::ranges::rotate(pieces, std::ranges::min_element(pieces, {}, &Piece::line_width));
+    level_peaks(pieces, reach / share);
+    fill_wedges(pieces, line_width, reach / share);
+  });
 }
 
 }  // namespace rip::plugin::trapper

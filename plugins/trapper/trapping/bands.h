@@ -18,4 +18,8 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
 Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef& edge,
                                          double line_width, VeVp& viewport);
 
+// Ground that shows only in a narrow gap between two shapes, as maps have it, would become a line.
+Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edge,
+                                    double line_width, VeVp& viewport);
+
 }  // namespace rip::plugin::trapper

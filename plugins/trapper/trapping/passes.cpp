@@ -103,8 +103,10 @@ void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_
                      double overlap, VeVp& viewport) {
   for (const auto& [whole, rest] : veDivideByThinParts(info, edge, line_width, viewport)) {
     for (const auto& [width, part] : veDivideByBands(info, rest, whole, viewport)) {
-      for (const auto& [narrow, holes] : divide_by_holes(info, part, width))
-        veStrokeBesideVeils(info, holes, narrow + overlap, viewport);
+      for (const auto& [narrow, holes] : divide_by_holes(info, part, width)) {
+        for (const auto& [own, gaps] : veDivideByGaps(info, holes, narrow, viewport))
+          veStrokeBesideVeils(info, gaps, own + overlap, viewport);
+      }
     }
   }
 }
