@@ -102,16 +102,39 @@ bool build_truetype(Character& character, const gstate_text& text, int32_t glyph
 }
 
 // The usual fonts have each letter under one name, and plots with Greek or Baltic text ask for some
-// by an older one, or by the number of the character.
+// by an older one, or by the number of the character. Programs that make letters have other names
+// for signs of the Windows code page.
 const ps_object* find_under_other_name(const ps_object& char_strings, const ps_object& key) {
-  constexpr std::pair<std::string_view, std::string_view> kNewer[] = {
-      {"sigma1", "uni03C2"},        {"mugreek", "uni03BC"},       {"Deltagreek", "uni0394"},
-      {"Omegagreek", "uni03A9"},    {"Omega", "uni2126"},         {"logicaland", "uni2227"},
-      {"logicalor", "uni2228"},     {"circleplus", "uni2295"},    {"dbar", "dcroat"},
-      {"Gcedilla", "Gcommaaccent"}, {"gcedilla", "gcommaaccent"}, {"Kcedilla", "Kcommaaccent"},
-      {"kcedilla", "kcommaaccent"}, {"Lcedilla", "Lcommaaccent"}, {"lcedilla", "lcommaaccent"},
-      {"Ncedilla", "Ncommaaccent"}, {"ncedilla", "ncommaaccent"}, {"Rcedilla", "Rcommaaccent"},
-      {"rcedilla", "rcommaaccent"}, {"Tcedilla", "Tcommaaccent"}, {"tcedilla", "tcommaaccent"}};
+  constexpr std::pair<std::string_view, std::string_view> kNewer[] = {{"sigma1", "uni03C2"},
+                                                                      {"mugreek", "uni03BC"},
+                                                                      {"Deltagreek", "uni0394"},
+                                                                      {"Omegagreek", "uni03A9"},
+                                                                      {"Omega", "uni2126"},
+                                                                      {"logicaland", "uni2227"},
+                                                                      {"logicalor", "uni2228"},
+                                                                      {"circleplus", "uni2295"},
+                                                                      {"dbar", "dcroat"},
+                                                                      {"Gcedilla", "Gcommaaccent"},
+                                                                      {"gcedilla", "gcommaaccent"},
+                                                                      {"Kcedilla", "Kcommaaccent"},
+                                                                      {"kcedilla", "kcommaaccent"},
+                                                                      {"Lcedilla", "Lcommaaccent"},
+                                                                      {"lcedilla", "lcommaaccent"},
+                                                                      {"Ncedilla", "Ncommaaccent"},
+                                                                      {"ncedilla", "ncommaaccent"},
+                                                                      {"Rcedilla", "Rcommaaccent"},
+                                                                      {"rcedilla", "rcommaaccent"},
+                                                                      {"Tcedilla", "Tcommaaccent"},
+                                                                      {"tcedilla", "tcommaaccent"},
+                                                                      {"middot", "periodcentered"},
+                                                                      {"dotmath", "periodcentered"},
+                                                                      {"euro", "Euro"},
+                                                                      {"mu1", "mu"},
+                                                                      {"overscore", "macron"},
+                                                                      {"nbspace", "space"},
+                                                                      {"nonbreakingspace", "space"},
+                                                                      {"sfthyphen", "hyphen"},
+                                                                      {"softhyphen", "hyphen"}};
   if (!key.is(PsType::name)) return nullptr;
   const auto shape_called = [&](std::string_view other) -> const ps_object* {
     name_record* name = other.empty() ? nullptr : lookup_name(other);

@@ -195,7 +195,10 @@ int32_t page_copy_count() {
     copies = dict_lookup(*stack_index(i, dictionary_stack), sys::numbercopies);
     if (copies) break;
   }
-  return copies && copies->is(PsType::integer) ? std::max(copies->integer, 0) : 0;
+  if (!copies) return 0;
+  // Some programs define a procedure that leaves the number.
+  if (copies->is_array() && copies->length == 1) copies = copies->array;
+  return copies->is(PsType::integer) ? std::max(copies->integer, 0) : 1;
 }
 
 bool output_page(PageReason reason, int32_t copies) {

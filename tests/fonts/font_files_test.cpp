@@ -78,6 +78,8 @@ TEST_F(FontFilesTest, letters_answer_to_their_other_names) {
                    "false charpath");
   };
   for (const auto& [old, newer] : {std::pair("sigma1", "uni03C2"),
+                                   {"middot", "periodcentered"},
+                                   {"euro", "Euro"},
                                    {"mugreek", "uni03BC"},
                                    {"Gcedilla", "Gcommaaccent"},
                                    {"uni0161", "scaron"}}) {

@@ -295,6 +295,7 @@ TEST_F(TrappedPlates, ATrapGoesOnInItsOwnColourAndInNoOther) {
 }
 
 TEST_F(TrappedPlates, AThousandObstructorsOnOneEdge) {
+  host_.params.trap_width_ratio_limit = 99;
   begin_scene(kCyan);
   host_.add(rectangle(60, 0, 120, 120), kYellow);
   for (int i = 0; i < 1000; i++)

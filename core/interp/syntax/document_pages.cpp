@@ -49,7 +49,8 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     if (keyword == "EOF") in_unnamed_figure_ = false;
   } else if (is_header) {
     // One without an end may be placed in another.
-    if (!is_figure && !in_named_figure()) medium_.reset();
+    const bool may_be_of_font = begun_ == 0 && !has_shown() && !has_end_;
+    if (!is_figure && !in_named_figure() && !may_be_of_font) medium_.reset();
     is_eps_ = is_eps_ || (!said_ && is_figure);
     in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
     figure_has_trailer_ = false;

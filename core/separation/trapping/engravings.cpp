@@ -252,8 +252,10 @@ bool is_engraving(std::span<const dl_member> shapes, std::span<const uint32_t> g
   StrokeCount count;
   const auto add = [&](int32_t y, int32_t x1, int32_t x2) { count.add(y, x1, x2); };
   if (!for_runs_of_pieces(members, box, add)) return false;
-  const StrokeWidths widths(count, box, false, trap.across, trap.down);
-  is_one = widths.are_engraved && widths.are_thin;
+  // The pieces of a mosaic leave as little between them.
+  const StrokeWidths widths(count, box, false, trap.across, trap.down),
+      strokes(count, box, true, trap.across, trap.down);
+  is_one = widths.are_engraved && strokes.are_thin;
   return true;
 }
 

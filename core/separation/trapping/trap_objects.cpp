@@ -178,6 +178,15 @@ bool find_pixels(TrapStore& store, const trap_object& object, bool& has_pixels) 
   return true;
 }
 
+// Typesetting programs paint rules and boxes as stencils without a gap.
+bool find_box(const dl_member& piece, bool& is_box) {
+  const dl_object& object = *piece.object;
+  const pixel_box& box = piece.bounds;
+  if (object.kind != DlKind::stencil || object.state->pattern) return true;
+  return object_fills_box(object, {box.x1, box.y1, box.x2, box.y1}, is_box) &&
+         (!is_box || object_fills_box(object, box, is_box));
+}
+
 bool is_photograph(const trap_object& object) {
   return object.first().kind == DlKind::image;
 }
@@ -295,6 +304,15 @@ bool TrapObjects::add_piece(const dl_member& member) {
   pixel_box both;
   if (object.kind == DlKind::image || object.kind == DlKind::group) {
     pictured_ = unite(pictured_, member.bounds);
+  }
+  bool is_box = false;
+  if (!find_box(member, is_box)) return false;
+  if (is_box) {
+    dl_rect* box = pool_new<dl_rect>(pool_, object, member.bounds).release();
+    if (!box) return false;
+    box->kind = DlKind::rect;
+    box->trap_role = TrapRole::shape;
+    return pieces_.push({box, member.bounds});
   }
   std::vector<edge_list*> shapes;
   if (object.kind == DlKind::fill && object.trap_role == TrapRole::shape &&
@@ -607,7 +625,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   }
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
   const dl_object& sample = sample_of(varied.first());
-  constexpr double kNearlyAll = 1 / 16.0, kAll = 1 / 128.0;
+  constexpr double kNearlyAll = 1 / 16.0, kAll = 1 / 128.0, kSome = 1 / 8.0;
   const auto find_density = [&](std::span<const trap_ink> inks, double share, float& density) {
     if (!density_below(rows, {ground, inks, 0}, share, density)) return false;
     if (density == kNoDensity) density = 0;
@@ -618,7 +636,9 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   float alone = 0, together = 0;
   for (size_t i = 0; i < inks_.size(); ++i) {
     float density;
-    if (!find_density({&inks_[i], 1}, kNearlyAll, density)) return false;
+    // A scan in gold ink has paper all over, and still its lines lie on whatever they meet.
+    const bool covers = is_photograph(varied) && inks_[i].is_opaque();
+    if (!find_density({&inks_[i], 1}, covers ? 1 - kSome : kNearlyAll, density)) return false;
     tints[i] = inks_[i].tint_of(density);
     if (!panel || panel->tints[i] > 0) continue;
     foreign.push_back(inks_[i]);

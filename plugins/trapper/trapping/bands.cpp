@@ -257,7 +257,7 @@ void fill_wedges(Vec<Piece>& pieces, double line_width, double widest) {
     const std::span stretch = std::span(pieces).subspan(first, end - first);
     const auto [least, most] = std::ranges::minmax(stretch, {}, &Piece::line_width);
     const double change = (most.line_width - least.line_width) / line_width * widest;
-    if (change <= kSteep * along && 2 * widest <= along) return;
+    if (change <= kSteep * along && widest <= along) return;
     for (Piece& piece : stretch) piece.line_width = line_width;
   });
 }
@@ -420,14 +420,20 @@ Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef
 
 Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edge,
                                     double line_width, VeVp& viewport) {
-  constexpr double kWidths[] = {.125, .25};  // of the whole trap
-  VePrim &ground = info.spreader, &shape = info.receiver;
-  const auto is_shape = [](const VePrim& prim) {
-    return !prim.has_object_width() && !vePrimText(prim);
+  constexpr double kWidths[] = {.125, .25, .5, .75};  // of the whole trap
+  // That comes from both sides, also of one shape.
+  const bool fills_gaps = info.spreader_is_above;
+  const std::span widths = std::span(kWidths).first(fills_gaps ? 4 : 2);
+  VePrim &ground = info.lower(), &shape = info.upper();
+  const auto is_shape = [](VePrim& prim) {
+    constexpr double kShort = 8;  // times as wide: a dot of a tone
+    const GPS_box box = veClipCPrim(prim);
+    return !vePrimText(prim) && (!prim.has_object_width() ||
+                                 std::max(box.width(), box.height()) < kShort * prim.stroke_width);
   };
   const double reach = line_width / (info.centre_line ? 1 : 2),
                share = ve().params.trap_width_ratio_limit;
-  if (!(share > 0) || info.spreader_is_above || reach < std::max(1.5, 4 * share) * rip_pixel() ||
+  if (!(share > 0) || reach < std::max(1.5, 4 * share) * rip_pixel() ||
       vePrimIsIndeterminate(ground) || !is_shape(ground) || !is_shape(shape) ||
       (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)) {
     return {{line_width, edge}};
@@ -437,19 +443,21 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
     return !seen || seen == &ground || veLookAlike(*seen, ground);
   };
   const auto look = [&](GPS_point p, GPS_point in) {
-    for (const double narrow : kWidths) {
-      const VePrim* beyond = grid.shown_at(p + in * (narrow * reach / share));
+    double wider = 0;
+    for (const double narrow : widths) {
+      const double width = (std::exchange(wider, narrow) + narrow) / 2;
+      VePrim* beyond = grid.shown_at(p + in * (narrow * reach / share));
       if (is_ground(beyond)) continue;
-      const bool is_gap =
-          beyond != &shape && is_shape(*beyond) && veIsAbove(*beyond, ground, viewport);
-      return std::pair(false, (is_gap ? narrow : 1) * line_width);
+      const bool is_gap = (fills_gaps || beyond != &shape) && is_shape(*beyond) &&
+                          veIsAbove(*beyond, ground, viewport);
+      return std::pair(false, (is_gap ? width : 1) * line_width);
     }
     return std::pair(false, line_width);
   };
   // Where gaps cross, one of them goes on both ways.
   const auto width_at_crossing = [&](GPS_point end) {
     constexpr int kWays = 16;
-    for (const double narrow : kWidths) {
+    for (const double narrow : widths) {
       const auto is_open = [&](int way) {
         return is_ground(
             grid.shown_at(end + heading((way + .5) * 2 * kPi / kWays) * (narrow * reach / share)));
@@ -470,8 +478,9 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
       for (Piece& piece : pieces) piece.line_width = width;
       return;
     }
-    if (pieces.front().from == pieces.back().to)
-      std::ranges::rotate(pieces, std::ranges::min_element(pieces, {}, &Piece::line_width));
+    const auto narrows = std::ranges::adjacent_find(pieces, std::greater(), &Piece::line_width);
+    if (pieces.front().from == pieces.back().to && narrows != pieces.end())
+      std::ranges::rotate(pieces, narrows + 1);  // a stretch mustn't begin in the middle
     level_peaks(pieces, reach / share);
     fill_wedges(pieces, line_width, reach / share);
   });
