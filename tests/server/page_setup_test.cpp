@@ -306,6 +306,23 @@ TEST(PageSetup, GivesTheJobItsOptions) {
   }
 }
 
+// Or black text from a PDF file with a press's profile would come as a tint.
+TEST(PageSetup, LeavesInksThatHaveAProfile) {
+  Server server;
+  server.set(Server::kProof, "/CSSID 4 /RequiresUCRTrap true");
+  const std::string table = "<" + std::string(24, '8') + ">";
+  server.drop("job", "[ /CIEBasedDEFG << /WhitePoint [ .9505 1 1.089 ] /Table [ 2 2 2 2 [ [ " +
+                         table + table +
+                         " ] dup ] ] >> ] "
+                         "setcolorspace 0.2 0.4 0 1 setcolor clippath fill showpage");
+  server.run();
+  ASSERT_EQ(server.files("Output").size(), 1u) << server.said();
+  const TiffFile page(server.dv / "Output/Proof/1. job00.TIF");
+  std::vector<uint8_t> pixel = page.data();
+  pixel.resize(4);
+  EXPECT_EQ(pixel, (std::vector<uint8_t>{51, 102, 0, 255}));
+}
+
 TEST(PageSetup, NamesTheFilesThatItDoesNotFind) {
   const struct {
     const char *keys, *file;

@@ -262,6 +262,18 @@ void fill_wedges(Vec<Piece>& pieces, double line_width, double widest) {
   });
 }
 
+// As of a fir, whose needles have nothing but wedges between them.
+bool is_mostly_narrow(const Vec<Piece>& pieces, double line_width) {
+  constexpr double kMuch = .3;
+  double all = 0, narrow = 0;
+  for (const Piece& piece : pieces) {
+    const double along = length(piece.to - piece.from);
+    all += along;
+    if (piece.line_width < line_width) narrow += along;
+  }
+  return narrow > kMuch * all;
+}
+
 // The parts of an edge by what `look(place, in)` tells of each piece: whether it stays bare, and
 // how wide its stroke is. `side` is 1 to look to the left, -1 to look to the right.
 template <typename Look, typename Tidy>
@@ -409,7 +421,9 @@ Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef
       return shows(p + in * at + aside) || shows(p + in * at - aside);
     });
     const bool is_thin = ended < kThin * reach;
-    const bool stays_bare = is_thin && (is_light || is_light_at(p + in * (shown / 2)));
+    // The stem of a white flower is dark.
+    const bool stays_bare =
+        is_thin && (vePrimIsRaster(image) ? is_light_at(p + in * (shown / 2)) : is_light);
     return std::pair(stays_bare, is_thin ? width_on(shown) : line_width);
   };
   return divide_by_looks(edge, 1, line_width, stride, look, [&](Vec<Piece>& pieces) {
@@ -482,7 +496,8 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
     if (pieces.front().from == pieces.back().to && narrows != pieces.end())
       std::ranges::rotate(pieces, narrows + 1);  // a stretch mustn't begin in the middle
     level_peaks(pieces, reach / share);
-    fill_wedges(pieces, line_width, reach / share);
+    if (!fills_gaps || !is_mostly_narrow(pieces, line_width))
+      fill_wedges(pieces, line_width, reach / share);
   });
 }
 
