@@ -94,23 +94,28 @@ SpoolChannel::FolderState SpoolChannel::look_at(FolderRole role) const {
   return usable ? FolderState::usable : FolderState::unwritable;
 }
 
-// The operator hears of each change once.
-bool SpoolChannel::spool_check_folder(FolderRole role) {
+// The operator hears of each change once. While the folders are at work he may be far away, and an
+// alert would hold up all of them, also when a share is back after some seconds.
+bool SpoolChannel::spool_check_folder(FolderRole role, bool is_opening) {
   FolderState& state = states_[role];
   if (state == FolderState::usable) return true;
   const std::string path = folder(role);
   const FolderState before = std::exchange(state, look_at(role));
-  const auto tell = [&](const char* text, MessageKind kind) {
-    if (state != before) spooler_.messages.post(host_format(text, kRoleNames[role], path), kind);
+  const auto tell = [&](const char* text, bool alerts = false) {
+    if (state == before) return;
+    const std::string said = host_format(text, kRoleNames[role], path);
+    if (alerts && is_opening) {
+      spooler_.messages.post(said, MessageKind::alert);
+    } else {
+      spooler_.messages.post(said + " \n", MessageKind::monitor);
+    }
   };
   if (state == FolderState::unwritable) {
-    tell("Spool folder halted: found unwritable %s %s", MessageKind::alert);
-  } else if (state == FolderState::missing && role == kSpoolFolder && config().warn) {
-    tell("Spool folder halted: cannot find %s %s", MessageKind::alert);
+    tell("Spool folder halted: found unwritable %s %s", true);
   } else if (state == FolderState::missing) {
-    tell("Spool folder halted: cannot find %s %s \n", MessageKind::monitor);
+    tell("Spool folder halted: cannot find %s %s", role == kSpoolFolder && config().warn);
   } else if (before != FolderState::unchecked) {
-    tell("Spool folder Input Plugin: Can now write to %s %s \n", MessageKind::monitor);
+    tell("Spool folder Input Plugin: Can now write to %s %s");
   }
   return state == FolderState::usable;
 }
@@ -122,7 +127,7 @@ bool SpoolChannel::is_halted() const {
 void SpoolChannel::check_again(FolderRole role) {
   states_[role] = FolderState::unchecked;
   reported_[role] = false;
-  spool_check_folder(role);
+  spool_check_folder(role, true);
 }
 
 void SpoolChannel::report_files_in(FolderRole role) {

@@ -79,7 +79,7 @@ class SpoolChannel {
   Progress ask_about_files(Opening& opening);
   void check_again(FolderRole role);
   FolderState look_at(FolderRole role) const;
-  bool spool_check_folder(FolderRole role);
+  bool spool_check_folder(FolderRole role, bool is_opening = false);
   void report_files_in(FolderRole role);
   bool spool_scan_folder();
   void report_stuck_files();

@@ -98,5 +98,22 @@ TEST(Vanishing, TheNextStartDoesNotPrintAgainWhatHasEndedMeanwhile) {
   EXPECT_EQ(server.files("ERROR").size(), 2);
 }
 
+// As when a share's server starts anew at night.
+TEST(Vanishing, WithNobodyAtTheWindowsTheOtherFoldersGoOn) {
+  Server server;
+  const std::string spool = server.dv / "Spool/Plates", away = server.dv / "away";
+  server.set("Inputs", "/Scan 1 /SizeWait 0 /Create false");
+  server.use_riphost();
+  server.start();
+  server.wait_for("Publishing", 2);
+  fs::rename(spool, away);
+  server.wait_for("cannot find spool folder");
+  server.drop("a", "%!\n(others print) =");
+  server.wait_for("others print");
+  fs::rename(away, spool);
+  server.drop("b", "%!\n(it is back) =", "Plates");
+  server.wait_for("it is back");
+}
+
 }  // namespace
 }  // namespace rip
