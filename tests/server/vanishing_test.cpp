@@ -102,7 +102,7 @@ TEST(Vanishing, TheNextStartDoesNotPrintAgainWhatHasEndedMeanwhile) {
 TEST(Vanishing, WithNobodyAtTheWindowsTheOtherFoldersGoOn) {
   Server server;
   const std::string spool = server.dv / "Spool/Plates", away = server.dv / "away";
-  server.set("Inputs", "/Scan 1 /SizeWait 0 /Create false");
+  server.set("Inputs", "/Scan 1 /SizeWait 0");
   server.use_riphost();
   server.start();
   server.wait_for("Publishing", 2);
