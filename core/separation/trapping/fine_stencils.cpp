@@ -458,7 +458,11 @@ class SpeckTraps {
   // The inks that go on under another object lie on that, so it must not cover them.
   bool trap_with(trap_object& other, const pixel_box& near) {
     const trap_colour* colour = run_.objects.colour(other.colour);
-    const bool in_specks = colour && colour->density <= colour_.density;
+    // Nothing is seen under an opaque ink.
+    const bool is_opaque = has_opaque(colour_);
+    const bool in_specks =
+        colour &&
+        (is_opaque != has_opaque(*colour) ? is_opaque : colour->density <= colour_.density);
     const bool trapped =
         colour ? !colour->inert &&
                      (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour))
@@ -486,15 +490,23 @@ class SpeckTraps {
     return is_made_of_pixels(other.first()) ? kPixel : reach_of(other, false, run_.settings.record);
   }
 
-  // False where they need none: each must have more than the other of some ink. Nor does anything
-  // go on under an opaque one, for that would close small gaps in it.
+  bool has_opaque(const trap_colour& colour) const {
+    constexpr float kCovers = .5;
+    const std::vector<trap_ink>& inks = run_.objects.inks();
+    return std::ranges::any_of(inks, [&](const trap_ink& ink) {
+      return ink.is_opaque() && colour.tints[size_t(&ink - inks.data())] >= kCovers;
+    });
+  }
+
+  // False where they need none: each must have more than the other of some ink. An opaque one would
+  // close small gaps.
   bool set_trap(const trap_colour& lighter, const trap_colour& darker) {
     std::vector<float> own(lighter.tints.size()), added(own.size(), SpreadColor::kAbsent);
     bool lighter_has_more = false, darker_has_more = false;
     for (size_t i = 0; i < own.size(); ++i) {
       const float dark = std::max(darker.tints[i], 0.0f);
       own[i] = std::max(lighter.tints[i], 0.0f);
-      if (own[i] != dark && run_.objects.inks()[i].is_opaque()) return false;
+      if (own[i] > dark && run_.objects.inks()[i].is_opaque()) return false;
       if (own[i] > dark) added[i] = own[i];
       (own[i] > dark ? lighter_has_more : darker_has_more) |= own[i] != dark;
     }

@@ -486,9 +486,15 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
     }
     return line_width;
   };
+  Vec<Piece> ends;  // of the chains so far
   return divide_by_looks(edge, -1, line_width, 2 * reach, look, [&](Vec<Piece>& pieces) {
     if (is_round_end(pieces)) {
-      const double width = width_at_crossing(pieces.front().from);
+      const GPS_point end = pieces.front().from;
+      double width = width_at_crossing(end);
+      for (const Piece& last : ends) {
+        if (std::min(length(last.from - end), length(last.to - end)) < 2 * rip_pixel())
+          width = std::min(width, last.line_width);
+      }
       for (Piece& piece : pieces) piece.line_width = width;
       return;
     }
@@ -498,6 +504,8 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
     level_peaks(pieces, reach / share);
     if (!fills_gaps || !is_mostly_narrow(pieces, line_width))
       fill_wedges(pieces, line_width, reach / share);
+    for (const Piece& end : {pieces.front(), pieces.back()})
+      if (end.line_width < line_width) ends.push_back(end);
   });
 }
 
