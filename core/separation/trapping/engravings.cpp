@@ -241,8 +241,27 @@ bool find_groups(std::span<const dl_member> shapes, TrapPixels trap,
   return true;
 }
 
+// Most of them are as high, and no line: letters have traps by their size, and dots by theirs.
+bool is_lettering(std::span<const dl_member> shapes, std::span<const uint32_t> group) {
+  constexpr double kLower = .6, kHigher = 1.7, kSlim = .1, kWide = 1.6, kMost = .7;
+  std::vector<double> heights;
+  for (uint32_t number : group)
+    heights.push_back(shapes[number].bounds.y2 - shapes[number].bounds.y1 + 1.0);
+  const auto middle = heights.begin() + std::ssize(heights) / 2;
+  std::ranges::nth_element(heights, middle);
+  const double usual = *middle;
+  const auto is_letter = [&](uint32_t number) {
+    const pixel_box& box = shapes[number].bounds;
+    const double width = box.x2 - box.x1 + 1.0, height = box.y2 - box.y1 + 1.0;
+    return height >= kLower * usual && height <= kHigher * usual && width >= kSlim * height &&
+           width <= kWide * height;
+  };
+  return double(std::ranges::count_if(group, is_letter)) > kMost * double(group.size());
+}
+
 bool is_engraving(std::span<const dl_member> shapes, std::span<const uint32_t> group,
                   TrapPixels trap, bool& is_one) {
+  if (is_lettering(shapes, group)) return true;
   std::vector<dl_member> members;
   pixel_box box = kNoPixels;
   for (uint32_t number : group) {
