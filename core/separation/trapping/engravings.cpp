@@ -46,6 +46,7 @@ bool is_rule(std::span<const polygon_point> points) {
 
 bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& lines) {
   constexpr double kLong = 20, kLonger = 120;  // times as its width; an M has up to 80
+  constexpr double kLongRule = 10;             // as between the rows of a table
   constexpr double kTurns = 1.3;
   constexpr double kRound = 4.6;  // a circle has 3, a square 4
   lines = TrapLines();
@@ -53,7 +54,7 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
     const pixel_box& box = piece.bounds;
     const int32_t across = box.x2 - box.x1 + 1, down = box.y2 - box.y1 + 1;
     const auto width = float(std::max(std::min(across, down) - 1, 1));  // it touches one more
-    if (std::max(across, down) > kLong * width) lines = {width, 1, true, true};
+    if (std::max(across, down) > kLongRule * width) lines = {width, 1, true, true};
     lines.thickness = width;
     return true;
   }
@@ -162,14 +163,18 @@ bool is_line_of_its_own(std::span<const trap_object* const> group, bool& is_line
 bool is_strip(zone_run& run, const trap_object& rule) {
   const pixel_box& box = rule.box;
   const auto wide = int32_t(4 * rule.lines_of_shape->width) + 1;
+  const bool upright = box.y2 - box.y1 > box.x2 - box.x1;
+  const int64_t size = std::max(box.x2 - box.x1, box.y2 - box.y1);
   return run.objects.tree().any(
       {box.x1 - 1, box.y1 - 1, box.x2 + 1, box.y2 + 1}, [&](uint32_t number) {
-        const trap_object& other = *run.objects.object(number);
-        const pixel_box& beside = other.box;
-        return other.colour != rule.colour &&
-               std::min(beside.x2 - beside.x1, beside.y2 - beside.y1) < wide &&
-               std::abs((beside.x2 - beside.x1) - (box.x2 - box.x1)) < wide &&
-               std::abs((beside.y2 - beside.y1) - (box.y2 - box.y1)) < wide;
+        const pixel_box &beside = run.objects.object(number)->box, both = unite(beside, box);
+        const auto across = [&](const pixel_box& of) {
+          return upright ? of.x2 - of.x1 : of.y2 - of.y1;
+        };
+        const int64_t along = upright ? std::min(beside.y2, box.y2) - std::max(beside.y1, box.y1)
+                                      : std::min(beside.x2, box.x2) - std::max(beside.x1, box.x1);
+        return 2 * along > size && across(beside) < wide &&
+               across(both) > std::max(across(box), across(beside));
       });
 }
 
@@ -363,6 +368,7 @@ bool find_engraving(zone_run& run, trap_object& object) {
   const bool is_rule = object.lines_of_shape->are_rules;
   if (is_rule ? is_strip(run, object) : lines < kMany) return true;
   if (!is_line_of_its_own(group, is_line)) return false;
+
   if (is_line) object.line_width = object.lines_of_shape->width;
   return true;
 }

@@ -180,17 +180,17 @@ struct Piece {
 };
 
 // Goes along in pieces that are no longer than a stride, and tells when one has been made since the
-// last look, or a corner turned. `in` leads across the receiver.
+// last look, or a sharper corner turned. `in` leads across the receiver.
 template <typename Each>
-void for_each_look(const PathRef& lines, double side, double stride, Each each) {
-  constexpr double kCorner = .7;
+void for_each_look(const PathRef& lines, double side, double stride, Each each,
+                   double corner = -HUGE_VAL) {
   double since = HUGE_VAL;
   GPS_point last;
   for (GPS_path_walk walk(*lines); const GPS_pathelement* line = walk.next();) {
     const double size = length(line->to - line->from);
     if (line->kind == SegmentKind::moveto || !(size > 0)) continue;
     const GPS_point in = turned_left(line->to - line->from) * (side / size);
-    if (dot(std::exchange(last, in), in) < kCorner) since = HUGE_VAL;
+    if (dot(std::exchange(last, in), in) < corner) since = HUGE_VAL;
     const int count = int(std::ceil(size / stride));
     for (int i = 0; i < count; i++) {
       const bool is_new = since >= stride;
@@ -278,7 +278,8 @@ bool is_mostly_narrow(const Vec<Piece>& pieces, double line_width) {
 // how wide its stroke is. `side` is 1 to look to the left, -1 to look to the right.
 template <typename Look, typename Tidy>
 Map<double, PathRef> divide_by_looks(const PathRef& edge, double side, double line_width,
-                                     double stride, Look look, Tidy tidy) {
+                                     double stride, Look look, Tidy tidy,
+                                     double corner = -HUGE_VAL) {
   const auto go_straight_on = [](const Piece& one, const Piece& next) {
     const GPS_point way = one.to - one.from, next_way = next.to - next.from;
     return std::abs(cross(way, next_way)) < 1e-6 * length(way) * length(next_way);
@@ -288,11 +289,13 @@ Map<double, PathRef> divide_by_looks(const PathRef& edge, double side, double li
   veForEachChain(GPS_flatten_path(edge, gstate().flatness), [&](const PathRef& chain) {
     Vec<Piece> pieces;
     std::pair<bool, double> seen;
-    for_each_look(chain, side, stride,
-                  [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
-                    if (is_new) seen = look(between(from, to, .5), in);
-                    pieces.push_back({from, to, seen.first, seen.second});
-                  });
+    for_each_look(
+        chain, side, stride,
+        [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
+          if (is_new) seen = look(between(from, to, .5), in);
+          pieces.push_back({from, to, seen.first, seen.second});
+        },
+        corner);
     if (!pieces.empty()) tidy(pieces);
     for (size_t i = 0; i < pieces.size(); i++) {
       const Piece& piece = pieces[i];
@@ -486,27 +489,31 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
     }
     return line_width;
   };
-  Vec<Piece> ends;  // of the chains so far
-  return divide_by_looks(edge, -1, line_width, 2 * reach, look, [&](Vec<Piece>& pieces) {
-    if (is_round_end(pieces)) {
-      const GPS_point end = pieces.front().from;
-      double width = width_at_crossing(end);
-      for (const Piece& last : ends) {
-        if (std::min(length(last.from - end), length(last.to - end)) < 2 * rip_pixel())
-          width = std::min(width, last.line_width);
-      }
-      for (Piece& piece : pieces) piece.line_width = width;
-      return;
-    }
-    const auto narrows = std::ranges::adjacent_find(pieces, std::greater(), &Piece::line_width);
-    if (pieces.front().from == pieces.back().to && narrows != pieces.end())
-      std::ranges::rotate(pieces, narrows + 1);  // a stretch mustn't begin in the middle
-    level_peaks(pieces, reach / share);
-    if (!fills_gaps || !is_mostly_narrow(pieces, line_width))
-      fill_wedges(pieces, line_width, reach / share);
-    for (const Piece& end : {pieces.front(), pieces.back()})
-      if (end.line_width < line_width) ends.push_back(end);
-  });
+  constexpr double kCorner = .7;  // of some 45 degrees
+  Vec<Piece> ends;                // of the chains so far
+  return divide_by_looks(
+      edge, -1, line_width, 2 * reach, look,
+      [&](Vec<Piece>& pieces) {
+        if (is_round_end(pieces)) {
+          const GPS_point end = pieces.front().from;
+          double width = width_at_crossing(end);
+          for (const Piece& last : ends) {
+            if (std::min(length(last.from - end), length(last.to - end)) < 2 * rip_pixel())
+              width = std::min(width, last.line_width);
+          }
+          for (Piece& piece : pieces) piece.line_width = width;
+          return;
+        }
+        const auto narrows = std::ranges::adjacent_find(pieces, std::greater(), &Piece::line_width);
+        if (pieces.front().from == pieces.back().to && narrows != pieces.end())
+          std::ranges::rotate(pieces, narrows + 1);  // a stretch mustn't begin in the middle
+        if (!fills_gaps || !is_mostly_narrow(pieces, line_width))
+          fill_wedges(pieces, line_width, reach / share);
+        level_peaks(pieces, reach / share);
+        for (const Piece& end : {pieces.front(), pieces.back()})
+          if (end.line_width < line_width) ends.push_back(end);
+      },
+      kCorner);
 }
 
 }  // namespace rip::plugin::trapper
