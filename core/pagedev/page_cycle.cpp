@@ -785,7 +785,8 @@ bool erase_fill_page() {
 void note_page() {
   const pixel_box& page = page_frame.page;
   // A page setup may print all smaller, or turned.
-  const ps_matrix& scale = current_gstate->device.matrix;
+  const ps_matrix& scale = current_gstate->device.default_matrix;
+  if (page_frame.imposition) document_pages.note_own_page();  // its place may be turned
   double width = (double(page.x2) - page.x1 + 1) / std::max(std::hypot(scale.a, scale.c), 1e-6),
          height = (double(page.y2) - page.y1 + 1) / std::max(std::hypot(scale.b, scale.d), 1e-6);
   if (std::abs(scale.b) > std::abs(scale.a)) std::swap(width, height);

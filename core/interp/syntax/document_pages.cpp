@@ -36,6 +36,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
   if (is_medium && begun_ == 0) note_medium(rest);
   tells_media_ = is_medium;
   const bool is_end = keyword == "Trailer" || keyword == "EOF";
+  in_body_ = in_body_ || keyword == "EndComments" || keyword == "Page:";
   const bool is_header = keyword.starts_with("!PS-Adobe-");
   const bool is_figure = is_header && rest.find("EPSF-") != rest.npos;
   // An EPS file is a page, and needn't say so.
@@ -55,7 +56,8 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
     figure_has_trailer_ = false;
     if (has_end_ && has_shown() && !is_figure) begin_next_document();
-  } else if (keyword == "BoundingBox:" && !box_ && depth() == 0) {
+  } else if (keyword == "BoundingBox:" && !box_ && depth() == 0 &&
+             (is_eps_ || !in_body_ || has_end_)) {
     box_ = read_numbers<4>(rest);
   } else if (is_end) {
     has_end_ = true;
@@ -114,7 +116,7 @@ void DocumentPages::begin_next_document() {
   medium_.reset();
   box_.reset();
   largest_page_ = {};
-  has_own_page_ = false;
+  has_own_page_ = in_body_ = false;
   ++document_;
   has_end_ = false;
   said_.reset();

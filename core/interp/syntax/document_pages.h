@@ -106,6 +106,7 @@ class DocumentPages {
   std::array<double, 2> largest_page_ = {};  // its larger side first
   bool is_across_ = false;                   // the latest page
   bool has_own_page_ = false;
+  bool in_body_ = false;  // where only figures have a box
 };
 
 extern DocumentPages document_pages;

@@ -45,8 +45,8 @@ bool is_rule(std::span<const polygon_point> points) {
 }  // namespace
 
 bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& lines) {
-  constexpr double kLong = 20, kLonger = 120;  // times as its width; an M has up to 80
-  constexpr double kLongRule = 10;             // as between the rows of a table
+  constexpr double kLong = 20, kLonger = 120;      // times as its width; an M has up to 80
+  constexpr double kLongRule = 10, kSquare = 1.5;  // a table's lines are as short
   constexpr double kTurns = 1.3;
   constexpr double kRound = 4.6;  // a circle has 3, a square 4
   lines = TrapLines();
@@ -54,7 +54,9 @@ bool find_lines(const dl_member& piece, PixelPolygons& polygons, TrapLines& line
     const pixel_box& box = piece.bounds;
     const int32_t across = box.x2 - box.x1 + 1, down = box.y2 - box.y1 + 1;
     const auto width = float(std::max(std::min(across, down) - 1, 1));  // it touches one more
-    if (std::max(across, down) > kLongRule * width) lines = {width, 1, true, true};
+    const int32_t size = std::max(across, down);
+    if (float(size) > kLongRule * width) lines = {width, 1, true, true};
+    if (float(size) < kSquare * width) lines = {.width = width / 2, .dots = 1};
     lines.thickness = width;
     return true;
   }
@@ -157,6 +159,24 @@ bool is_line_of_its_own(std::span<const trap_object* const> group, bool& is_line
   }
   is_line = 2 * solid < kPlaces;
   return true;
+}
+
+// As the I or l in outlined lettering, which has other letters beside it.
+bool is_letter(zone_run& run, const trap_object& rule) {
+  constexpr double kSame = .15, kWider = 2.5;
+  const pixel_box& box = rule.box;
+  const int32_t height = box.y2 - box.y1 + 1, width = box.x2 - box.x1 + 1;
+  const auto is_near = [&](int32_t one, int32_t other) {
+    return std::abs(one - other) <= kSame * height;
+  };
+  return height > width &&
+         run.objects.tree().any(
+             {box.x1 - height, box.y1, box.x2 + height, box.y2}, [&](uint32_t number) {
+               const trap_object& other = *run.objects.object(number);
+               const pixel_box& beside = other.box;
+               return other.colour == rule.colour && is_near(beside.y2, box.y2) &&
+                      is_near(beside.y1, box.y1) && beside.x2 - beside.x1 > kWider * width;
+             });
 }
 
 // Programs make blends of strips that abut.
@@ -280,6 +300,17 @@ bool is_engraving(std::span<const dl_member> shapes, std::span<const uint32_t> g
   const StrokeWidths widths(count, box, false, trap.across, trap.down),
       strokes(count, box, true, trap.across, trap.down);
   is_one = widths.are_engraved && strokes.are_thin;
+  if (!is_one || !is_even_odd(*members[0].object)) return true;
+  // What two of them share would be a hole in their common outline.
+  constexpr double kMost = 1.02;
+  int64_t pixels = 0;
+  for (const dl_member& member : members) {
+    if (!for_runs_of_object(*member.object, member.bounds,
+                            [&](int32_t, int32_t x1, int32_t x2) { pixels += x2 - x1 + 1; })) {
+      return false;
+    }
+  }
+  is_one = double(pixels) < kMost * double(count.inside());
   return true;
 }
 
@@ -366,7 +397,7 @@ bool find_engraving(zone_run& run, trap_object& object) {
   }
   bool is_line = false;
   const bool is_rule = object.lines_of_shape->are_rules;
-  if (is_rule ? is_strip(run, object) : lines < kMany) return true;
+  if (is_rule ? is_strip(run, object) || is_letter(run, object) : lines < kMany) return true;
   if (!is_line_of_its_own(group, is_line)) return false;
 
   if (is_line) object.line_width = object.lines_of_shape->width;

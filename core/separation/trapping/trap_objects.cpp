@@ -491,7 +491,7 @@ bool TrapObjects::add_objects() {
   for (size_t i = 0; i < pieces_.size(); ++i) {
     const dl_member& piece = pieces_[i];
     if (engravings[i]) {
-      const bool is_new = engravings[i] != engravings[i - 1];
+      const bool is_new = i == 0 || engravings[i] != engravings[i - 1];
       if (is_new &&
           !objects_.push({.pieces = {&piece, 1}, .box = piece.bounds, .is_engraving = true}))
         return false;
@@ -625,7 +625,8 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   }
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
   const dl_object& sample = sample_of(varied.first());
-  constexpr double kNearlyAll = 1 / 16.0, kAll = 1 / 128.0, kSome = 1 / 8.0;
+  constexpr double kNearlyAll = 1 / 16.0, kAll = 1 / 128.0, kLines = 0.7;
+  constexpr float kSolid = 0.9f;
   const auto find_density = [&](std::span<const trap_ink> inks, double share, float& density) {
     if (!density_below(rows, {ground, inks, 0}, share, density)) return false;
     if (density == kNoDensity) density = 0;
@@ -638,7 +639,9 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     float density;
     // A scan in gold ink has paper all over, and still its lines lie on whatever they meet.
     const bool covers = is_photograph(varied) && inks_[i].is_opaque();
-    if (!find_density({&inks_[i], 1}, covers ? 1 - kSome : kNearlyAll, density)) return false;
+    if (covers && !find_density({&inks_[i], 1}, kLines, density)) return false;
+    const bool is_solid = covers && inks_[i].tint_of(density) > kSolid;
+    if (!is_solid && !find_density({&inks_[i], 1}, kNearlyAll, density)) return false;
     tints[i] = inks_[i].tint_of(density);
     if (!panel || panel->tints[i] > 0) continue;
     foreign.push_back(inks_[i]);

@@ -440,7 +440,6 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
   constexpr double kWidths[] = {.125, .25, .5, .75};  // of the whole trap
   // That comes from both sides, also of one shape.
   const bool fills_gaps = info.spreader_is_above;
-  const std::span widths = std::span(kWidths).first(fills_gaps ? 4 : 2);
   VePrim &ground = info.lower(), &shape = info.upper();
   const auto is_shape = [](VePrim& prim) {
     constexpr double kShort = 8;  // times as wide: a dot of a tone
@@ -456,12 +455,16 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
     return {{line_width, edge}};
   }
   VePageGrid& grid = veGrid(viewport);
+  // Each look compares a point with all outlines there.
+  constexpr double kMostCompared = 20e6;
+  if (veLength(edge) / reach * double(grid.area_of(shape).outline().lines.size()) > kMostCompared)
+    return {{line_width, edge}};
   const auto is_ground = [&](const VePrim* seen) {
     return !seen || seen == &ground || veLookAlike(*seen, ground);
   };
   const auto look = [&](GPS_point p, GPS_point in) {
     double wider = 0;
-    for (const double narrow : widths) {
+    for (const double narrow : kWidths) {
       const double width = (std::exchange(wider, narrow) + narrow) / 2;
       VePrim* beyond = grid.shown_at(p + in * (narrow * reach / share));
       if (is_ground(beyond)) continue;
@@ -474,7 +477,7 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
   // Where gaps cross, one of them goes on both ways.
   const auto width_at_crossing = [&](GPS_point end) {
     constexpr int kWays = 16;
-    for (const double narrow : widths) {
+    for (const double narrow : kWidths) {
       const auto is_open = [&](int way) {
         return is_ground(
             grid.shown_at(end + heading((way + .5) * 2 * kPi / kWays) * (narrow * reach / share)));
