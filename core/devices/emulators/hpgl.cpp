@@ -222,8 +222,10 @@ class Hpgl {
     text.put(character);
   }
 
-  // The name of a plot, and remarks.
-  bool takes_strings() const { return command_ == mnemonic("BP") || command_ == mnemonic("CO"); }
+  // The name of a plot, remarks, and what the plotter shows its operator.
+  bool takes_strings() const {
+    return command_ == mnemonic("BP") || command_ == mnemonic("CO") || command_ == mnemonic("MG");
+  }
 
   void copy_parameter(uint8_t byte, TranslatedText& text) {
     const bool is_quote = byte == '"' && takes_strings();
