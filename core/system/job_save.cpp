@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "core/devices/files/running_files.h"
+#include "core/devices/monitor_output.h"
 #include "core/graphics/gstate.h"
 #include "core/host_services.h"
 #include "core/interp/dictionary_stack.h"
@@ -189,6 +190,12 @@ bool note_program() {
 bool enter_job() {
   if (operand_count() < 1 || !operand(0).is(PsType::file)) return raise_error(PsError::typecheck);
   const std::string language = enter_document(operand(0).file);
+  if (ordered_copies() > 1) {
+    monitor_printf(
+        "%%%%[ Warning: The job orders %d copies of its printer; here its page setup does that "
+        "]%%%%\n",
+        ordered_copies());
+  }
   pop_operands(1);
   ps_object text;
   return make_string(language.data(), language.size(), text) && push_operand(text);

@@ -252,6 +252,20 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
       << said;
 }
 
+// Else a room full of people would wait for their papers.
+TEST(SentFiles, CopiesThatAPrinterShouldMakeAreNamed) {
+  const std::string leave = "\33%-12345X";
+  Server server;
+  server.drop(
+      "letter",
+      leave + "@PJL SET COPIES=1\r\n@PJL set qty = 30\r\n@PJL ENTER LANGUAGE=PCL\r\n\33Ehello\33E" +
+          leave + "@PJL EOJ\r\n" + leave);
+  server.drop("page",
+              leave + "@PJL SET COPIES=1\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!\nshowpage\n" + leave);
+  EXPECT_EQ(lines_after(server.run(), "Warning: The job orders "),
+            "30 copies of its printer; here its page setup does that ]%%");
+}
+
 TEST(SentFiles, AFlatCountsAsAPage) {
   Server server;
   server.drop("page", "0 0 9 9 rectfill showpage");

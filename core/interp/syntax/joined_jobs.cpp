@@ -375,14 +375,17 @@ bool skip_blanks(file_record* file) {
 
 // What job control says of the next document, where that has been passed.
 std::string passed_language;
+int32_t copies_of_next = 1;
 
 // What a spooler says behind the last document is none. Accounts and questions to the printer may
 // be longer than what is known ahead.
 bool leads_to_document(file_record* file) {
+  copies_of_next = 1;
   for (bool in_control = false;; in_control = true) {
     if (!skip_blanks(file)) return false;
     const std::string_view next = ahead(file, kLongestControl);
     const auto [place, language] = find_document(next, in_control);
+    copies_of_next = std::max(copies_of_next, copies_in_control(next.substr(0, place)));
     const bool is_cut = next.size() == kLongestControl && next.size() - place < kAhead;
     if (is_cut) {
       const size_t lines = next.rfind('\n') + 1;
@@ -507,10 +510,16 @@ bool ends_before_job(file_record* file, std::string_view goes_on_in, uint32_t le
   return ends;
 }
 
+int32_t ordered_copies() {
+  return copies_of_next;
+}
+
 std::string enter_document(file_record* file) {
+  copies_of_next = 1;
   if (file->flags & kFileOfJobs) static_cast<void>(leads_to_document(file));
   if (!file_fill_if_empty(file)) return {};
   DocumentStart start = find_document(held(file));
+  copies_of_next = std::max(copies_of_next, copies_in_control(held(file).substr(0, start.place)));
   skip(file, start.place);
   if (!passed_language.empty()) start.language = std::exchange(passed_language, {});
   const bool is_printers =

@@ -65,6 +65,8 @@ const uint8_t* find_job_end(const uint8_t* first, const uint8_t* last);
 // For who opens the job: goes past what a spooler has put before it, and answers the language,
 // which is empty for PostScript and where nobody can tell.
 std::string enter_document(file_record* file);
+// That the job control before it has ordered.
+int32_t ordered_copies();
 // For the scanner, behind a percent sign: comments tell where other documents stand in the job's
 // own. No byte in them ends it.
 void note_document(file_record* file);

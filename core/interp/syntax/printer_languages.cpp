@@ -2,6 +2,7 @@
 #include "core/interp/syntax/printer_languages.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "core/interp/syntax/scanner.h"
 
@@ -134,6 +135,22 @@ std::string_view behind_blanks(std::string_view bytes) {
     return (character_classes[uint8_t(c)] & (kWhiteSpace | kSerialEnd)) && c != kReset[0];
   };
   return {std::ranges::find_if_not(bytes, is_blank), bytes.end()};
+}
+
+int32_t copies_in_control(std::string_view control) {
+  constexpr std::string_view kOrders[] = {"@PJLSETQTY=", "@PJLSETCOPIES="};  // sorted sets, or not
+  int32_t copies = 1;
+  while (!control.empty()) {
+    const std::string line = condensed(control.substr(0, control.find('\n')));
+    control.remove_prefix(std::min(control.find('\n'), control.size() - 1) + 1);
+    for (std::string_view order : kOrders) {
+      int32_t ordered = 0;
+      if (const size_t at = line.find(order); at != line.npos)
+        std::from_chars(line.data() + at + order.size(), line.data() + line.size(), ordered);
+      copies = std::max(copies, ordered);
+    }
+  }
+  return copies;
 }
 
 DocumentStart find_document(std::string_view bytes, bool in_control) {

@@ -23,6 +23,9 @@ struct DocumentStart {
 // `bytes` may begin with white space. `in_control`: lines of job control have come before them.
 DocumentStart find_document(std::string_view bytes, bool in_control = false);
 
+// How many copies such lines of job control order.
+int32_t copies_in_control(std::string_view control);
+
 // White space, and what ends a job or text.
 std::string_view behind_blanks(std::string_view bytes);
 
