@@ -262,7 +262,7 @@ TEST(SentFiles, CopiesThatAPrinterShouldMakeAreNamed) {
           leave + "@PJL EOJ\r\n" + leave);
   server.drop("page",
               leave + "@PJL SET COPIES=1\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!\nshowpage\n" + leave);
-  EXPECT_EQ(lines_after(server.run(), "Warning: The job orders "),
+  EXPECT_EQ(lines_after(server.run(), "%%[ Warning: The job orders "),
             "30 copies of its printer; here its page setup does that ]%%");
 }
 
