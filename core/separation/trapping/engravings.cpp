@@ -210,7 +210,8 @@ bool find_tone(zone_run& run, trap_object& object, PixelPolygons& polygons) {
   const auto reach = int32_t(kNear * width);
   const pixel_box& box = object.box;
   bool found = true;
-  int patience = 64;  // those of a chart may have any colour
+  // Those of a chart may have any colour, and heat maps have thousands of cells.
+  int patience = object.first().kind == DlKind::rect ? 24 : 64;
   run.objects.tree().any(
       {box.x1 - reach, box.y1 - reach, box.x2 + reach, box.y2 + reach}, [&](uint32_t number) {
         trap_object& other = *run.objects.object(number);
