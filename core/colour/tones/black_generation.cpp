@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/colour/color_settings.h"
+#include "core/colour/colorant_link.h"
 #include "core/colour/tones/sampled_tones.h"
 #include "core/colour/tones/tone_function.h"
 
@@ -19,16 +20,28 @@ inline void replace_gray(const float* in, float* out) {
   out[3] = k;
 }
 
+// What is all gray has the black that its artwork asks for.
+void note_black(const float* inks, int count = 1) {
+  constexpr float kTrace = 0.05f;
+  for (const float* end = inks + 4 * count; inks < end && !black_is_computed; inks += 4) {
+    black_is_computed =
+        inks[3] > 0 &&
+        std::max({inks[0], inks[1], inks[2]}) - std::min({inks[0], inks[1], inks[2]}) > kTrace;
+  }
+}
+
 class PlainRgbToCmyk : public color_link {
  public:
   PlainRgbToCmyk() : color_link(SpaceKind::device_rgb, 3, SpaceKind::device_cmyk, 4) {}
 
   bool convert(const float* in, float* out, color_marks&) override {
     replace_gray(in, out);
+    note_black(out);
     return true;
   }
   bool convert_block(const float* in, float* out, int count) override {
     for (int i = 0; i < count; ++i) replace_gray(in + 3 * i, out + 4 * i);
+    note_black(out, count);
     return true;
   }
 };
@@ -50,6 +63,7 @@ class RgbToCmyk : public color_link {
     if (!removal_.value(gray, removed) || !black_.value(gray, black)) return false;
     for (int i = 0; i < 3; ++i) out[i] = unit_value(inks[i] - removed);
     out[3] = black;
+    note_black(out);
     return true;
   }
 
