@@ -14,9 +14,10 @@ constexpr int kColorBlock = 256;
 // What travels through a chain beside the values of a colour.
 struct color_marks {
   bool overprint = false;
-  uint8_t unpainted = 0;  // a bit for each component that leaves alone what lies below
-  bool black = false;     // it was set as device black
-  uint8_t shaded = 0;     // a bit for each component of light that a tint of black alone darkens
+  uint8_t unpainted = 0;    // a bit for each component that leaves alone what lies below
+  bool black = false;       // it was set as device black
+  bool only_black = false;  // solid, and nothing else, before it was given to inks that it shares
+  uint8_t shaded = 0;       // a bit for each component of light that a tint of black alone darkens
 
   bool operator==(const color_marks&) const = default;
 };

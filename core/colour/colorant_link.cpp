@@ -21,6 +21,7 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
   input_ = pool_array<Input>(mm_pool_color, std::max<size_t>(request.colorants.size(), 1));
   if (!input_) return false;
   black_ = request.mapped_black;
+  shares_black_ = request.shares_black;
   bool shares_plates = false;
   for (int i = 0; i < inputs_; ++i) {
     int32_t colorant = request.colorants[i];
@@ -99,7 +100,9 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     return;
   }
   float full_ink = space_is_additive(kind_) ? 0 : 1;
-  bool black = user.OverprintBlack && black_ >= 0 && is(values[black_], full_ink);
+  const bool is_solid =
+      black_ >= 0 && (shares_black_ ? marks.only_black : is(values[black_], full_ink));
+  bool black = user.OverprintBlack && is_solid;
   if (!marks.overprint && !black) return;
   bool gray = source_ == SpaceKind::device_gray;
   bool lacking = mode && (gray ? user.OverprintGray : source_ != SpaceKind::none);

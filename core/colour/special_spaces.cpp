@@ -206,6 +206,8 @@ class SharedTints : public color_link {
     // Of other inks there may be more below.
     if (from == SpaceKind::device_cmyk && std::count(in, in + kBlack, 0.0f) == kBlack)
       marks.shaded = below_black_;
+    marks.only_black = from == SpaceKind::device_cmyk && in[kBlack] >= 1 &&
+                       std::count(in, in + kBlack, 0.0f) == kBlack;
     std::fill_n(out, outputs, 0.0f);
     for (int i = 0; i < inputs; ++i) {
       const float tint = space_is_additive(from) ? 1 - unit_value(in[i]) : unit_value(in[i]);
