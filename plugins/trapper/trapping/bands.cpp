@@ -468,8 +468,13 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
       const double width = (std::exchange(wider, narrow) + narrow) / 2;
       VePrim* beyond = grid.shown_at(p + in * (narrow * reach / share));
       if (is_ground(beyond)) continue;
-      const bool is_gap = (fills_gaps || beyond != &shape) && is_shape(*beyond) &&
-                          veIsAbove(*beyond, ground, viewport);
+      // Lettering has wider ones, and is to have the traps of text. An edge may lie a pixel off.
+      const bool is_slit = beyond == &shape && !fills_gaps;
+      const bool is_one_shape =
+          is_slit &&
+          (narrow > kWidths[0] || !is_ground(grid.shown_at(p + in * (1.25 * rip_pixel()))));
+      const bool is_gap =
+          !is_one_shape && is_shape(*beyond) && veIsAbove(*beyond, ground, viewport);
       return std::pair(false, (is_gap ? width : 1) * line_width);
     }
     return std::pair(false, line_width);
