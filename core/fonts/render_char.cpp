@@ -157,7 +157,8 @@ bool build_from_char_strings(Character& character) {
   const ps_object* entry = dict_lookup(text.char_strings, character.key);
   if (!entry) entry = find_under_other_name(text.char_strings, character.key);
   if (!entry) {
-    if (character.mode != CharMode::metrics) tell_missing_letter(text, character.key);
+    if (character.mode != CharMode::metrics && !tell_missing_letter(text, character.key))
+      return false;
     if (take_as_notdef(character, text)) return true;
     entry = dict_lookup(text.char_strings, character.key);
     if (!entry) return raise_error(PsError::undefined);

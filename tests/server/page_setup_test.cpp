@@ -276,6 +276,10 @@ TEST(PageSetup, GivesTheJobItsOptions) {
       {"/EnableNumCopies true /NumCopies 3", "showpage 1", "1", 3},
       {"/AutoShowpage false", "0 0 9 9 rectfill 1", "1"},
       {"/MissingFonts true", "{ /Nobody findfont } stopped", "true"},
+      {"/MissingFonts true",
+       "/Courier findfont dup length dict copy dup /Encoding [ 256 { /nobody } repeat ] put "
+       "/Odd exch definefont 9 scalefont setfont 9 9 moveto { (a) show } stopped",
+       "true"},
       {"/MissingFonts false", "{ /Nobody findfont } stopped", "false"},
       {"/PoorPattern true /ImagemaskBug true /VignetteReplacement true",
        "[ /PoorPattern currentsystemparam /ImagemaskBug currentsystemparam currentuserparams "

@@ -253,7 +253,7 @@ bool type2_context::component(double code, ps_point offset, int depth) {
   if (!(code >= 0 && code < 256) || !font_.char_strings.is(PsType::dict)) return false;
   const ps_object letter = ps_name(standard_encoding(static_cast<uint8_t>(code)));
   const ps_object* program = dict_lookup(font_.char_strings, letter);
-  if (!program) return tell_missing_letter(font_, letter), true;
+  if (!program) return tell_missing_letter(font_, letter);
   if (!program->is(PsType::string)) return false;
   const ps_point outer = origin_;
   origin_ = {outer.x + offset.x, outer.y + offset.y};

@@ -346,7 +346,7 @@ bool Interpreter::component(int32_t code, int depth) {
   if (code < 0 || code > 255 || !font_.char_strings.is(PsType::dict)) return false;
   const ps_object letter = ps_name(standard_encoding(static_cast<uint8_t>(code)));
   const ps_object* entry = dict_lookup(font_.char_strings, letter);
-  if (!entry) return tell_missing_letter(font_, letter), true;
+  if (!entry) return tell_missing_letter(font_, letter);
   Fragment program;
   if (!fetch_charstring(font_, *entry, program) || !run(program.bytes, depth + 1)) return false;
   ended_ = false;
