@@ -156,6 +156,29 @@ TEST_F(FullDisk, KeptPagesMakeWayForMoreFiles) {
   EXPECT_EQ(files("ERROR"), Names());
 }
 
+// A banner's file is larger than what the limit leaves.
+TEST_F(FullDisk, KeptPagesMakeWayForTheNextOnesFile) {
+  set("ConfigureRIP", "/DiskFree 1");
+  ASSERT_TRUE(resize_disk(14));
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 >>");
+  fs::create_directory(dv / "PageBuffers/out");
+  fs::remove_all(dv / "Output");
+  fs::create_directory_symlink(dv / "PageBuffers/out", dv / "Output");
+  const std::string page =
+      "%!\n<< /PageSize [2048 1024] >> setpagedevice /noise 2048 string def 0 1 2047 { noise exch "
+      "rand "
+      "255 and put } for 2048 1024 scale 2048 1024 8 [2048 0 0 1024 0 0] { noise rand 1000 mod "
+      "1000 "
+      "getinterval } image showpage";
+  start();
+  for (int i = 0; i < 8; ++i) {
+    drop(std::to_string(i), page);
+    wait_until([&] { return files("Output", ".TIF").size() == 1; });
+    wait_for("finished on", i + 1);
+    for (const auto& file : fs::directory_iterator(dv / "PageBuffers/out/Proof")) fs::remove(file);
+  }
+}
+
 // Only their own job deletes them, and it needs room, too.
 TEST_F(FullDisk, PagesForAFlatLeaveRoomToPutItTogether) {
   fs::create_directory(dv / "PageBuffers/saving");

@@ -115,8 +115,16 @@ void StartDiskWatch() {
   StartGuiTimer(disk_timer, periodic_timers_held, kPeriod, watch_disk);
 }
 
-void LookAtDiskSpace() {
+void LookAtDiskSpace(uint64_t page_size) {
   is_short |= space_is_short();
+  // Its file may be larger than what the limit leaves, and lie on the same disk.
+  constexpr uint64_t kTimes = 2;
+  const auto lacks_room = [&] {
+    platform::DiskSpace space;
+    return disk_space(PageBufferFolder(), space) == platform::Error::none &&
+           space.free < kTimes * page_size;
+  };
+  while (kept_pages_make_way() && lacks_room() && DeleteOldestHeldPage()) is_short = true;
 }
 
 bool IsPageFolderThere() {

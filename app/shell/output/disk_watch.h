@@ -7,7 +7,7 @@ namespace rip {
 
 void StartDiskWatch();
 // Between two of its rounds, for a page that has failed: it is tried again once there is room.
-void LookAtDiskSpace();
+void LookAtDiskSpace(uint64_t page_size);
 // Before any job begins: all would fail while the folder of page buffers is away, as when its disk
 // is not mounted. Once it is back its pages go on.
 bool IsPageFolderThere();

@@ -97,7 +97,7 @@ void finish(const PageVerdict& verdict, bool may_recover = false) {
     gui_monitor_printf(waits ? "Page \"%s\" has failed: it waits, and so do those behind it.\n"
                              : "Page \"%s\" has failed: it is held.\n",
                        entry.job_name);
-    if (!IsAttended()) LookAtDiskSpace();
+    if (!IsAttended()) LookAtDiskSpace(entry.size);
   }
   ClearOutputStatus(StatusKind::activity);
   if (verdict.disable && IsAttended()) {
