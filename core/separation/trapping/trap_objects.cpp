@@ -567,6 +567,23 @@ bool TrapObjects::add_colour(const KnownColour& known) {
   return colours_.push(colour);
 }
 
+namespace {
+
+// Not only its box does, as that of a slanted line.
+bool fills_half(const trap_object& object, const pixel_box& box) {
+  double filled = 0;
+  const auto add = [&](int32_t, int32_t x1, int32_t x2) { filled += x2 - x1 + 1; };
+  return std::ranges::all_of(object.pieces,
+                             [&](const dl_member& piece) {
+                               pixel_box part;
+                               return !intersect(piece.bounds, box, part) ||
+                                      for_runs_of_object(*piece.object, part, add);
+                             }) &&
+         2 * filled >= pixels_in(box);
+}
+
+}  // namespace
+
 const trap_colour* TrapObjects::panel_below(const trap_object& object) {
   const double much = is_photograph(object) ? 0.25 : 1;
   std::span<const uint32_t> near;
@@ -577,7 +594,7 @@ const trap_colour* TrapObjects::panel_below(const trap_object& object) {
     pixel_box both;
     if (panel && !panel->inert && unite(below.box, object.box) != object.box &&
         intersect(below.box, object.box, both) && pixels_in(both) >= much * pixels_in(object.box) &&
-        !is_around(below, object.box)) {
+        !is_around(below, object.box) && fills_half(below, both)) {
       const auto shows = [&](const trap_ink& ink) {
         return panel->tints[size_t(&ink - inks_.data())] > 0 && !ink.is_light();
       };
