@@ -465,9 +465,12 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
   const auto look = [&](GPS_point p, GPS_point in) {
     double wider = 0;
     for (const double narrow : kWidths) {
-      const double width = (std::exchange(wider, narrow) + narrow) / 2;
+      const double before = std::exchange(wider, narrow);
       VePrim* beyond = grid.shown_at(p + in * (narrow * reach / share));
       if (is_ground(beyond)) continue;
+      const double middle = (before + narrow) / 2;
+      const bool ends_before = !is_ground(grid.shown_at(p + in * (middle * reach / share)));
+      const double width = (middle + (ends_before ? before : narrow)) / 2;
       // Lettering has wider ones, and is to have the traps of text. An edge may lie a pixel off.
       const bool is_slit = beyond == &shape && !fills_gaps;
       const bool is_one_shape =
