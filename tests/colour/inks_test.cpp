@@ -70,6 +70,13 @@ TEST_F(Inks, calibrationInItsFourForms) {
              "darker ink >> setcalibration [/Separation /Gray /DeviceGray {}] setcolorspace "
              ".5 setcolor"),
       (Ink{0, 0, 0, 0, 51}));
+  // Nor has one that is called like a light in the transfer function of that one's complement.
+  EXPECT_EQ(
+      plates(
+          "<< /ProcessColorModel /DeviceCMYK /SeparationColorNames [/Red /Teal] >> setpagedevice",
+          "{dup mul} {} {} {0.8 mul} setcolortransfer [/DeviceN [/Red /Teal] /DeviceGray {pop}] "
+          "setcolorspace 0 0 setcolor"),
+      (Ink{0, 0, 0, 0, 51, 51}));
   const std::string solid = "/DeviceCurve [0 .2 1 1] ink ";
   EXPECT_EQ(ink("Gray", solid + "setcalibration"), Ink{204});
   EXPECT_EQ(ink("Gray", solid + "dup /ForceSolids true put setcalibration"), Ink{255});

@@ -6,20 +6,23 @@
 #include "core/graphics/gstate.h"
 #include "core/graphics/page_frame.h"
 #include "core/interp/vm.h"
+#include "core/separation/colorant_set.h"
 
 namespace rip {
 namespace {
 
 // Those of complementary inks are the same, and everything that isn't a process ink has that of
-// gray.
-const ps_object& transfer_for_ink(const color_settings& settings, std::string_view ink) {
+// gray: on a page of inks a red one, too.
+const ps_object& transfer_for_ink(const gstate_record& gstate, std::string_view ink) {
+  const ProcessModel model = page_colorants(gstate).model;
+  const bool light = model == ProcessModel::rgb || model == ProcessModel::rgbk;
   int transfer = color_settings::kRed;
   while (transfer < color_settings::kGray &&
-         ink != device_component_name(SpaceKind::device_rgb, transfer) &&
+         !(light && ink == device_component_name(SpaceKind::device_rgb, transfer)) &&
          ink != device_component_name(SpaceKind::device_cmyk, transfer)) {
     ++transfer;
   }
-  return settings.transfer[transfer].function;
+  return gstate.colour.settings->transfer[transfer].function;
 }
 
 }  // namespace
@@ -31,7 +34,7 @@ bool ink_transfer::set(const gstate_record& gstate, std::string_view ink, bool g
   const bool replaced = !transfer.is(PsType::null) && !vm->user.UseAllSetTransfer;
   only_negative_ = gray_as_cmyk && ink != "Black";
   return replaced || (only_negative_ && !page_frame.negative) ||
-         own_.set(transfer_for_ink(*gstate.colour.settings, ink));
+         own_.set(transfer_for_ink(gstate, ink));
 }
 
 bool ink_transfer::evaluate(double x, double& y) const {
