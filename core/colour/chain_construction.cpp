@@ -442,8 +442,7 @@ bool Builder::share_tints() {
     const auto sharing = std::ranges::count_if(receivers, [&](const std::vector<int>& places) {
       return std::ranges::count(places, black) > 0;
     });
-    end_.mapped_black = black;
-    end_.shares_black = sharing > 1;
+    (sharing == 1 ? end_.mapped_black : end_.shared_black) = black;
   }
   colorants_ = std::move(inks);
   return append(shared_tints_create(kind_, std::move(receivers), int(colorants_.size())));

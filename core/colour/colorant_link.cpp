@@ -21,7 +21,7 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
   input_ = pool_array<Input>(mm_pool_color, std::max<size_t>(request.colorants.size(), 1));
   if (!input_) return false;
   black_ = request.mapped_black;
-  shares_black_ = request.shares_black;
+  shared_black_ = request.shared_black;
   bool shares_plates = false;
   for (int i = 0; i < inputs_; ++i) {
     int32_t colorant = request.colorants[i];
@@ -100,9 +100,9 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     return;
   }
   float full_ink = space_is_additive(kind_) ? 0 : 1;
-  const bool is_solid =
-      black_ >= 0 && (shares_black_ ? marks.only_black : is(values[black_], full_ink));
-  bool black = user.OverprintBlack && is_solid;
+  const int black_ink = black_ >= 0 ? black_ : shared_black_;
+  const bool is_solid = black_ >= 0 ? is(values[black_], full_ink) : marks.only_black;
+  bool black = user.OverprintBlack && black_ink >= 0 && is_solid;
   if (!marks.overprint && !black) return;
   bool gray = source_ == SpaceKind::device_gray;
   bool lacking = mode && (gray ? user.OverprintGray : source_ != SpaceKind::none);
@@ -112,7 +112,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     int32_t input = order_[i];
     bool blank = is_blank(values, input);
     bool unpainted = inputs_ == 4 && (marks.unpainted >> input & 1);
-    bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
+    bool below_black = black && input != black_ink && (blank || !user.OverprintBlackOnly);
     bool left_out = marks.overprint && blank && (lacking || unpainted);
     bool is_light = input_[input].unnamed || (lacking && marks.shaded >> input & 1);
     bool shaded = marks.overprint && (is_shadow || (is_light && !replaces));

@@ -34,9 +34,9 @@ struct DeviceLinkRequest {
   // names. 0 when it names none, or others.
   uint8_t named_inks = 0;
   static constexpr uint8_t kBlackInk = 8;
-  int mapped_black = -1;      // the value of the one ink that black is printed in
-  bool shares_black = false;  // and others, too
-  bool black_alone = false;   // it is the colour's only ink, and is printed in others
+  int mapped_black = -1;     // the value of the one ink that black, and nothing else, is printed in
+  int shared_black = -1;     // or others, too
+  bool black_alone = false;  // it is the colour's only ink, and is printed in others
 };
 
 // How a colour treats what lies below it.
@@ -95,7 +95,7 @@ class colorant_link {
   int inputs_ = 0;
   int outputs_ = 0;
   int black_ = -1;
-  bool shares_black_ = false;
+  int shared_black_ = -1;
   float trace_ = 0;
   PoolArray<Input> input_;
   PoolArray<int32_t> colorants_;  // of the outputs

@@ -29,7 +29,7 @@ bool try_image_operator(ps_stack& stack, int name, SamplesAhead& ahead) {
   if (name != sys::imagemask && !device_takes_colors()) return raise_error(PsError::undefined);
   int temporaries = temporary_stack.count();
   image_args args, mask;
-  bool done = image_read_arguments(stack, name, args, mask) && ahead.find_gray(stack, args) &&
+  bool done = image_read_arguments(stack, name, args, mask) && ahead.look(stack, args) &&
               image_run_hooks(args) && image_filtering_setup(args);
   if (done) {
     stats_count_cell_image(args.is_mask());

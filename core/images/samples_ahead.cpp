@@ -1,4 +1,4 @@
-// Telling a gray picture by its samples, or by its palette.
+// Telling a gray picture by its samples, or by its palette, and holding what a pattern might take.
 #include "core/images/samples_ahead.h"
 
 #include <algorithm>
@@ -30,6 +30,15 @@ bool may_be_gray(const image_args& args) {
          std::equal(decode, decode + 4, decode + 2);
 }
 
+// The procedure of its pattern runs before the mask is read, and may give its own pictures the very
+// names that those of the mask look up.
+bool pattern_may_take_data(const image_args& args) {
+  const color_chain_head* head = current_gstate->colour.heads[kFillColor];
+  return args.kind == ImageKind::mask && args.sources && !args.sources->is(PsType::string) &&
+         head && head->kind == SpaceKind::pattern && args.width > 0 && args.height > 0 &&
+         args.height <= kMostRows && args.width <= kMostSamplesInRow;
+}
+
 // A palette tells by itself.
 bool leave_gray_palette(image_args& args) {
   const ps_object* space = args.space.array;
@@ -55,12 +64,15 @@ bool leave_gray_palette(image_args& args) {
 
 }  // namespace
 
-bool SamplesAhead::find_gray(ps_stack& stack, image_args& args) {
-  const DeviceKind device = current_gstate->device_kind;
-  const bool on_page = device == DeviceKind::page || device == DeviceKind::page_selection;
-  if (!begun_ && !(on_page && gray_is_ink_of_plate())) return true;
-  if (args.space_kind == SpaceKind::indexed) return leave_gray_palette(args);
-  if (!may_be_gray(args)) return true;
+bool SamplesAhead::look(ps_stack& stack, image_args& args) {
+  const bool holds_mask = pattern_may_take_data(args);
+  if (!holds_mask) {
+    const DeviceKind device = current_gstate->device_kind;
+    const bool on_page = device == DeviceKind::page || device == DeviceKind::page_selection;
+    if (!begun_ && !(on_page && gray_is_ink_of_plate())) return true;
+    if (args.space_kind == SpaceKind::indexed) return leave_gray_palette(args);
+    if (!may_be_gray(args)) return true;
+  }
   if (!std::exchange(begun_, true)) {
     // Data procedures find the operands gone, as they would later.
     const int count = args.operand_count;
@@ -75,7 +87,7 @@ bool SamplesAhead::find_gray(ps_stack& stack, image_args& args) {
     pop_objects(count, temporary_stack);
   }
   args.ahead = this;
-  if (!gray_) return true;
+  if (!gray_ || holds_mask) return true;
   args.components = args.source_count = 1;
   args.space_kind = SpaceKind::device_gray;
   args.space = ps_null();
@@ -105,7 +117,7 @@ bool SamplesAhead::keep_gray() {
   const auto width = size_t(layout_.width);
   unpacker_.run(RowSources(layout_, row_.get()).all(), layout_.width);
   const uint16_t* samples = unpacker_.samples();
-  for (size_t x = 0; x < width; ++x) {
+  for (size_t x = 0; x < width && layout_.components == kParts; ++x) {
     if (!is_gray(samples + x * kParts)) return false;
   }
   LowMemoryMode quiet(kSpareMemoryOnly);
@@ -127,7 +139,7 @@ DataRead SamplesAhead::read_row(uint8_t* row) {
   }
   const PoolArray<uint8_t> gray = std::move(grays_[given_++]);
   const size_t gray_bytes = (width * size_t(layout_.bits) + 7) / 8;
-  if (gray_ || layout_.source_count > 1) {
+  if (gray_ || layout_.source_count > 1 || layout_.components == 1) {
     for (int32_t i = 0; i < (gray_ ? 1 : layout_.source_count); ++i) {
       std::copy_n(gray.get(), gray_bytes, row + size_t(i) * gray_bytes);
     }

@@ -1,9 +1,10 @@
-// Reading a picture before its device learns of it, on a page that is a plate by the job's own
-// word.
+// Reading a picture before its device learns of it.
 //
-// Programs save gray scans in colour, too, and only the samples tell that such a one is in the ink
-// of its plate. It then goes on as a picture in gray. As long as the samples are gray, one
-// component of them is held; what has been read when a colour comes is given once more.
+// On a page that is a plate by the job's own word it may be gray. Programs save gray scans in
+// colour, too, and only the samples tell that such a one is in the ink of its plate. It then goes
+// on as a picture in gray. As long as the samples are gray, one component of them is held; what has
+// been read when a colour comes is given once more. A mask is held whole where its colour is a
+// pattern, whose procedure may use up the mask's data.
 #pragma once
 
 #include <vector>
@@ -18,7 +19,7 @@ class SamplesAhead {
  public:
   // Turns the record into that of a gray picture, if it is one. Once something has been read, later
   // calls are for the same picture. False after an error.
-  [[nodiscard]] bool find_gray(ps_stack& stack, image_args& args);
+  [[nodiscard]] bool look(ps_stack& stack, image_args& args);
   // The next row, as the record has it: the bytes of each source, one stretch behind the other.
   DataRead read_row(uint8_t* row);
 

@@ -228,9 +228,11 @@ class Hpgl {
   }
 
   void copy_parameter(uint8_t byte, TranslatedText& text) {
-    const bool is_quote = byte == '"' && takes_strings();
-    if (is_quote) in_quotes_ = !in_quotes_;
-    if (is_quote || in_quotes_) return;
+    if (byte == '"' && takes_strings()) {
+      in_quotes_ = !in_quotes_ && (numbers_ == 0 || behind_comma_);  // or it stands for inches
+      return;
+    }
+    if (in_quotes_) return;
     if (byte > ' ') behind_comma_ = byte == ',';
     if (is_ascii_digit(byte) || byte == '.') return copy_number(static_cast<char>(byte), text);
     if (byte == ';' || byte == kEscapeCode || is_ascii_capital(byte)) {
