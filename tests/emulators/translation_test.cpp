@@ -81,7 +81,7 @@ TEST_F(Translating, Hpgl) {
        {"SP1;LBcut", "1 SP\n(cut) ioerror"},
        {"BP1,\"Scope PG; 7\"2;CO\"\"SP1;", "1 2 BP\n CO\n1 SP\n"},
        {"SP1;CO\"cut;PU;", "1 SP\nioerror"},
-       {"MG 36\" roll\nPU;", "36 !!!! MG\n PU\n"},
+       {"MG 36\" roll\nPU;", " 36 !!!!  MG\n PU\n"},
        {"PD1,2\n", "1 2  PD\n"},
        {"SP1;PD1,2,", "1 SP\n1 2 ioerror"},
        {"SP1;PD1,2,3", "1 SP\n1 2 3ioerror"}});

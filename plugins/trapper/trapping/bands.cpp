@@ -471,13 +471,8 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
       const double middle = (before + narrow) / 2;
       const bool ends_before = !is_ground(grid.shown_at(p + in * (middle * reach / share)));
       const double width = (middle + (ends_before ? before : narrow)) / 2;
-      // Lettering has wider ones, and is to have the traps of text. An edge may lie a pixel off.
-      const bool is_slit = beyond == &shape && !fills_gaps;
-      const bool is_one_shape =
-          is_slit &&
-          (narrow > kWidths[0] || !is_ground(grid.shown_at(p + in * (1.25 * rip_pixel()))));
-      const bool is_gap =
-          !is_one_shape && is_shape(*beyond) && veIsAbove(*beyond, ground, viewport);
+      const bool is_gap = (fills_gaps || beyond != &shape) && is_shape(*beyond) &&
+                          veIsAbove(*beyond, ground, viewport);
       return std::pair(false, (is_gap ? width : 1) * line_width);
     }
     return std::pair(false, line_width);
