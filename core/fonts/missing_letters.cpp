@@ -1,6 +1,7 @@
 #include "core/fonts/missing_letters.h"
 
 #include <algorithm>
+#include <charconv>
 #include <set>
 #include <string>
 #include <string_view>
@@ -14,15 +15,58 @@
 #include "core/pagedev/page_device.h"
 
 namespace rip {
+namespace {
+
+// By its name, or by the code in that: nobody misses those.
+bool is_blank(std::string_view name) {
+  constexpr std::string_view kNames[] = {".notdef",
+                                         ".null",
+                                         "null",
+                                         "NULL",
+                                         "space",
+                                         "nbspace",
+                                         "tab",
+                                         "HT",
+                                         "controlHT",
+                                         "CR",
+                                         "controlCR",
+                                         "LF",
+                                         "controlLF",
+                                         "sfthyphen",
+                                         "nonmarkingreturn",
+                                         "nonbreakingspace",
+                                         "thinspace",
+                                         "hairspace",
+                                         "enspace",
+                                         "emspace",
+                                         "zerowidthspace",
+                                         "c09",
+                                         "c0a",
+                                         "c0d",
+                                         "c20",
+                                         "ca0",
+                                         "zerowidthjoiner",
+                                         "zerowidthnonjoiner"};
+  constexpr std::pair<uint32_t, uint32_t> kCodes[] = {
+      {0, 0x20},        {0x7f, 0xa0},     {0xad, 0xad},     {0x2000, 0x200f},
+      {0x2028, 0x202f}, {0x205f, 0x206f}, {0x3000, 0x3000}, {0xfeff, 0xfeff}};
+  if (std::ranges::count(kNames, name) > 0) return true;
+  const size_t prefix = name.starts_with("uni") ? 3 : 1;
+  uint32_t code = 0;
+  const char* end = name.data() + name.size();
+  return name.starts_with('u') && name.size() == prefix + 4 &&
+         std::from_chars(name.data() + prefix, end, code, 16).ptr == end &&
+         std::ranges::any_of(
+             kCodes, [&](auto codes) { return code >= codes.first && code <= codes.second; });
+}
+
+}  // namespace
 
 bool tell_missing_letter(const gstate_text& text, const ps_object& letter) {
-  constexpr std::string_view kBlank[] = {".notdef",          ".null",    "space",   "nbspace",
-                                         "nonbreakingspace", "uni0020",  "uni00A0", "uni00AD",
-                                         "nonmarkingreturn", "sfthyphen"};
   static std::set<std::pair<int32_t, int32_t>> told;  // by job
   const ps_object* name =
       text.font.is(PsType::dict) ? dict_lookup(text.font, sys::FontName) : nullptr;
-  if (!letter.is(PsType::name) || std::ranges::count(kBlank, letter.name->text()) > 0 || !name ||
+  if (!letter.is(PsType::name) || is_blank(letter.name->text()) || !name ||
       !name->is(PsType::name) || vm->user.SilentFontFault) {
     return true;
   }

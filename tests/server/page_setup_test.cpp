@@ -280,6 +280,10 @@ TEST(PageSetup, GivesTheJobItsOptions) {
        "/Courier findfont dup length dict copy dup /Encoding [ 256 { /nobody } repeat ] put "
        "/Odd exch definefont 9 scalefont setfont 9 9 moveto { (a) show } stopped",
        "true"},
+      {"/MissingFonts true",
+       "/Courier findfont dup length dict copy dup /Encoding [ 256 { /uni202F } repeat ] put "
+       "/Odd exch definefont 9 scalefont setfont 9 9 moveto { (a) show } stopped",
+       "false"},
       {"/MissingFonts false", "{ /Nobody findfont } stopped", "false"},
       {"/PoorPattern true /ImagemaskBug true /VignetteReplacement true",
        "[ /PoorPattern currentsystemparam /ImagemaskBug currentsystemparam currentuserparams "
