@@ -203,11 +203,10 @@ class SharedTints : public color_link {
   }
 
   bool convert(const float* in, float* out, color_marks& marks) override {
-    // Of other inks there may be more below.
-    if (from == SpaceKind::device_cmyk && std::count(in, in + kBlack, 0.0f) == kBlack)
-      marks.shaded = below_black_;
-    marks.only_black = from == SpaceKind::device_cmyk && in[kBlack] >= 1 &&
-                       std::count(in, in + kBlack, 0.0f) == kBlack;
+    const bool is_tint_of_black =
+        from == SpaceKind::device_cmyk && std::count(in, in + kBlack, 0.0f) == kBlack;
+    if (is_tint_of_black) marks.shaded = below_black_;  // of other inks there may be more below
+    marks.only_black = is_tint_of_black && in[kBlack] >= 1;
     std::fill_n(out, outputs, 0.0f);
     for (int i = 0; i < inputs; ++i) {
       const float tint = space_is_additive(from) ? 1 - unit_value(in[i]) : unit_value(in[i]);

@@ -117,12 +117,13 @@ void StartDiskWatch() {
 
 void LookAtDiskSpace(uint64_t page_size) {
   is_short |= space_is_short();
-  // Its file may be larger than what the limit leaves, and lie on the same disk.
-  constexpr uint64_t kTimes = 2;
+  // Its file may be larger than what the limit leaves, and lie on the same disk. Nothing makes way
+  // for one that no disk of that size can hold.
+  const uint64_t wanted = 2 * page_size;
   const auto lacks_room = [&] {
     platform::DiskSpace space;
-    return disk_space(PageBufferFolder(), space) == platform::Error::none &&
-           space.free < kTimes * page_size;
+    return disk_space(PageBufferFolder(), space) == platform::Error::none && space.free < wanted &&
+           wanted < space.total;
   };
   while (kept_pages_make_way() && lacks_room() && DeleteOldestHeldPage()) is_short = true;
 }
