@@ -67,6 +67,7 @@ class TrappedPlates : public testing::Test {
     host_.params.trap_width = host_.params.image_trap_width = host_.points(kWidth);
     host_.params.black_width = host_.points(kWidth);
     host_.params.sliding_trap_limit = 1;
+    host_.params.trap_width_ratio_limit = 99;  // the shapes are small
   }
 
   void begin_scene(const Colour& ground, SceneObject::Kind kind = SceneObject::kRectangle) {
@@ -307,6 +308,7 @@ TEST_F(TrappedPlates, AThousandObstructorsOnOneEdge) {
 }
 
 TEST_F(TrappedPlates, LinesCostTheirCrossings) {
+  host_.params.trap_width_ratio_limit = 0.25f;
   const auto polls_with = [&](int count, auto line) {
     begin_scene(kYellow);
     for (int i = 0; i < count; i++) {
@@ -668,6 +670,7 @@ TEST_F(TrappedPlates, ACentreLineTrapIsPaintedOnceAboveBoth) {
 }
 
 TEST_F(TrappedPlates, WidthsForBlackSmallTextAndThinStrokes) {
+  host_.params.trap_width_ratio_limit = 0.25f;
   host_.params.black_width = host_.points(10);
   host_.params.small_text_trap_width = host_.points(2);
   EXPECT_EQ(band(kYellow, kBlack), (Band{0, 10, inks(0, 0, 1, 1)}));

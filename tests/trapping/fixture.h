@@ -26,6 +26,7 @@ class TrappingTest : public ImagesTest {
         "  dup 0 rlineto 0 50 rlineto neg 0 rlineto closepath } def "
         "/bar { area fill } def /zone { settrapparams area settrapzone } def "
         "/all { 0 31 3 -1 roll zone } def "
+        "<< /TsnTrapWidthRatioLimit 9 >> settrapparams "
         "/picture { gsave 1 index 0 translate exch sub 1 add 32 scale "
         "  1 1 8 matrix <ff000000> false 4 colorimage grestore } def "
         "<< /TrapWidth 2 >> settrapparams");

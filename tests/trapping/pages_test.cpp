@@ -25,7 +25,7 @@ TEST_F(Trapping, ZonesSayWhereAndHow) {
            {"save << /TrapWidth 3 >> all restore" + kBars, "CCCGGGYYYYYYYYGGGCCC"},
            {"0 4 << >> zone" + kBars, "CCCCGCYYYYYYYYCCCCCC"},
            {"<< >> all 5 14 << /Enabled false >> zone" + kBars, "CCCCGCYYYYYYYYCGCCCC"},
-           {"<< /TrapWidth 4 >> all 10 31 << /TrapWidth 1 >> zone" + kBars, "CCCGGGYYYYYYYYGCCCCC"},
+           {"<< /TrapWidth 4 >> all 10 31 << /TrapWidth 1 >> zone" + kBars, "CCGGGGYYYYYYYYGCCCCC"},
            {"4 16.5 2.2 0 360 arc settrapzone" + kBars, "CCCCGGYYYYYYYYCCCCCC"},
            {"<< >> all << >> setpagedevice matrix setmatrix" + kBars, kUntrapped},
            {"<< /TsnDefaultZone true >> settrapparams showpage matrix setmatrix" + kBars +
@@ -67,7 +67,8 @@ TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
            {"Y 0 19 bar false settrapintent M 3 16 bar true settrapintent C 6 13 bar",
             "YYYMMMCCCCCCCCMMMYYY"},
            {"<< /TsnTrapWidthRatioLimit .125 >> all C 0 19 bar Y" + line, "CCCCCGYYYYYYYYYGCCCC"},
-           {"<< /TrapWidth 4 >> all C 0 19 bar Y 0 setlinewidth 10 -9 moveto 10 50 lineto stroke",
+           {"<< /TrapWidth 4 /TsnTrapWidthRatioLimit .25 >> all C 0 19 bar Y 0 setlinewidth 10 -9 "
+            "moveto 10 50 lineto stroke",
             "CCCCCCCCCGYGCCCCCCCC"},
            {"Y 0 19 bar true setoverprint /Cyan spot 6 13 bar", "YYYYYYGGGGGGGGYYYYYY"},
            // Every plate has the same registration marks, whatever lies below.

@@ -12,7 +12,7 @@ namespace {
 // Its own device does not end the operator's trapping.
 constexpr const char* kJob =
     "<< /PageSize [72 72] >> setpagedevice 1 0 0 0 setcmykcolor 0 0 72 72 rectfill "
-    "0 0 1 0 setcmykcolor 30.25 0 9.5 72 rectfill "
+    "0 0 1 0 setcmykcolor 20.25 0 29.5 72 rectfill "
     "(told ) print [ /TrapSetName /BlackWidth ] { currenttrapparams exch get 9 string cvs print } "
     "forall (\\n) print showpage";
 
@@ -74,12 +74,12 @@ TEST_F(TrappingServer, ASetTrapsTheJobsOfItsPageSetup) {
     const char *method, *set, *told;
     int yellow;
     const char* ink = "Normal";
-  } kCases[] = {{"Seamfold", "Wide", "Wide1.5", 18},
-                {"Seamfold", "Wide", "Wide1.5", 10, "Opaque"},
-                {"Seamfold", "Narrow", "Narrow0", 10},
-                {"Edgeward", "Film", "Film1.66667", 18},  // the other widths go with the one shown
-                {"Edgeward", "Own", "Own1.5", 18},
-                {"settrap (Quark)", "Wide", "1", 10}};
+  } kCases[] = {{"Seamfold", "Wide", "Wide1.5", 38},
+                {"Seamfold", "Wide", "Wide1.5", 30, "Opaque"},
+                {"Seamfold", "Narrow", "Narrow0", 30},
+                {"Edgeward", "Film", "Film1.66667", 38},  // the other widths go with the one shown
+                {"Edgeward", "Own", "Own1.5", 38},
+                {"settrap (Quark)", "Wide", "1", 30}};
   for (const auto& one : kCases) {
     choose(one.method, one.set);
     set_yellow(one.ink);

@@ -16,7 +16,7 @@ class WidthSeer {
   VeSeenWidth see() {
     constexpr size_t kFewLooks = 8, kLooks = 40;
     size_t as_stroked = 0, looks = 0;
-    look_along(kFewLooks, [&](GPS_point p, GPS_point in) {
+    veLookAlong(grid_.area_of(prim_), kFewLooks, [&](GPS_point p, GPS_point in) {
       if (!is_edge(p, in)) return;
       looks++;
       as_stroked += is_as_stroked(p, in);
@@ -25,7 +25,7 @@ class WidthSeer {
 
     looks = 0;
     size_t round_others = 0, merged = 0;
-    look_along(kLooks, [&](GPS_point p, GPS_point in) {
+    veLookAlong(grid_.area_of(prim_), kLooks, [&](GPS_point p, GPS_point in) {
       looks++;
       if (!is_edge(p, in)) {
         merged += shows(p + in * rip_pixel()) && shows(p - in * rip_pixel());
@@ -102,26 +102,6 @@ class WidthSeer {
       }
     }
     return left && right && below && above;
-  }
-
-  // Calls `look(place, in)` at so many places, with the way across the primitive.
-  template <typename Look>
-  void look_along(size_t looks, Look look) {
-    const VeArea& area = grid_.area_of(prim_);
-    double all = 0, past = 0;
-    for (const VeLine& line : area.outline().lines) all += length(line.to - line.from);
-    const double stride = all / double(looks);
-    double next = stride / 2;
-    for (const VeLine& line : area.outline().lines) {
-      const double size = length(line.to - line.from);
-      for (; next < past + size; next += stride) {
-        const GPS_point p = between(line.from, line.to, (next - past) / size),
-                        side = turned_left(line.to - line.from) * (1 / size);
-        const bool on_left = area.contains(p + side * rip_pixel());
-        if (on_left != area.contains(p - side * rip_pixel())) look(p, on_left ? side : -side);
-      }
-      past += size;
-    }
   }
 
   VePrim& prim_;

@@ -29,10 +29,15 @@ double area_within(const PathRef& chain) {
   return std::max(veAreaAround(chain), double(pixels.area) - veLength(chain));
 }
 
+// Of one with that area and outline.
+double width_of_box(double area, double outline) {
+  const double half = outline / 2;
+  return (half - std::sqrt(std::max(half * half - 4 * area, 0.0))) / 2;
+}
+
 // A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
 // would change it. Parts of its outline may run either way round: one within another is a hole.
-double mean_width(VePrim& gradient) {
-  if (gradient.mean_width) return *gradient.mean_width;
+double mean_width(const PathRef& path) {
   constexpr size_t kMostParts = 500;
   struct Part {
     GPS_box box;
@@ -41,16 +46,14 @@ double mean_width(VePrim& gradient) {
     double own_area, area, length;
   };
   Vec<Part> parts;
-  const PathRef outline =
-      GPS_flatten_path(veGetClippedPrimPath({&gradient}, *ve().current_vp).path, gstate().flatness);
-  veForEachChain(outline, [&](const PathRef& chain) {
+  veForEachChain(GPS_flatten_path(path, gstate().flatness), [&](const PathRef& chain) {
     if (parts.size() > kMostParts) return;
     const double area = area_within(chain);
     Part part = {chain->box(), chain->segments().front().at, {}, area, area, veLength(chain)};
     part.inside.assign(std::array{VeOutline{chain}});
     parts.push_back(std::move(part));
   });
-  if (parts.size() > kMostParts) return gradient.mean_width.emplace(HUGE_VAL);
+  if (parts.size() > kMostParts) return HUGE_VAL;
   std::ranges::sort(parts, std::greater(), &Part::own_area);
   for (size_t i = 0; i < parts.size(); i++) {
     Part* around = nullptr;  // the smallest
@@ -68,14 +71,46 @@ double mean_width(VePrim& gradient) {
   double sum = 0, area = 0;
   for (const Part& part : parts) {
     if (part.area <= 0) continue;
-    // That of a box with the same outline and area.
-    const double half = part.length / 2;
-    sum += part.area * (half - std::sqrt(std::max(half * half - 4 * part.area, 0.0))) / 2;
+    sum += part.area * width_of_box(part.area, part.length);
     area += part.area;
   }
   // Its outline goes round whole pixels.
   const double width = area > 0 ? sum / area - rip_pixel() : 0;
-  return gradient.mean_width.emplace(std::max(width, rip_pixel()));
+  return std::max(width, rip_pixel());
+}
+
+double share_of(double width) {
+  return width * ve().params.trap_width_ratio_limit;
+}
+
+// Not where it is one of the slices of an area or blend.
+bool lies_on_ground(VePrim& shape) {
+  constexpr size_t kLooks = 12;
+  VePageGrid& grid = veGrid(*ve().current_vp);
+  size_t looks = 0, on_ground = 0;
+  veLookAlong(grid.area_of(shape), kLooks, [&](GPS_point p, GPS_point in) {
+    const VePrim* ground = grid.ground_of(shape, p + in * rip_pixel());
+    const VePrim* beside = grid.shown_at(p - in * (2 * rip_pixel()));
+    looks++;
+    on_ground += ground == beside || (ground && beside && veLookAlike(*ground, *beside));
+  });
+  return 2 * on_ground > looks;
+}
+
+// How wide the parts of a shape are, also of lettering. Most shapes are wide, which is no matter
+// how wide.
+double shape_width(VePrim& prim) {
+  if (prim.mean_width) return *prim.mean_width;
+  double& width = prim.mean_width.emplace(HUGE_VAL);
+  if (vePrimIsGradient(prim))
+    return width = mean_width(veGetClippedPrimPath({&prim}, *ve().current_vp).path);
+  if (!prim.object || prim.has_object_width() || vePrimIsIndeterminate(prim)) return width;
+  const PathRef path = GPS_flatten_path(VeGetPrimPath({&prim}).path, gstate().flatness);
+  const double simple = width_of_box(veAreaAround(path), veLength(path)) - rip_pixel();
+  if (share_of(simple) >= VeGetCurDefaultSpreadWidth(kNormalWidth)) return width;
+  // Parts of letters don't lie over each other.
+  if (vePrimText(prim)) return width = simple;
+  return lies_on_ground(prim) ? width = mean_width(path) : width;
 }
 
 // Of a line, of which a trap takes no more than a share. `may_hide` tells whether it matters what
@@ -117,8 +152,11 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
     has_small_text = has_small_text || is_small_text(seen.text ? *seen.text : *prim) ||
                      (!info.receiver_colour.is_black() && veIsSmallOutlinedText(*prim));
   }
-  if (vePrimIsGradient(info.receiver)) {
-    most = std::min(most, mean_width(info.receiver) * ve().params.trap_width_ratio_limit);
+  // Black hides what runs under it, however thin it is. Slices of a shape need a pixel.
+  if (!info.receiver_colour.is_black()) {
+    const double spreader = vePrimIsGradient(info.spreader) ? HUGE_VAL : shape_width(info.spreader);
+    const double thinner = std::min(shape_width(info.receiver), spreader);
+    most = std::min(most, std::max(share_of(thinner), rip_pixel()));
   }
   if (vePrimIsIndeterminate(info.spreader) && !info.receiver_colour.is_black()) {
     const VeBand& contour = veBandOf(info.receiver, *ve().current_vp);
