@@ -324,6 +324,8 @@ class Jobs(Printing):
                  "^*c32E^(s18W\4\0\x0e\1" + "\0" * 7 + "\1\0\2\0\x50\xff\xff" + "^(7X^*p300x300Y  ",
                  "^*p300x300Y^*c1a2b0P^*p320x300Y^*c0P"),
                 ("^&f1y0X^&a9L^(s3BA^&f1X^&f3XB\r\nC", "^&a9L^(s3BA^(s0B^&a0LB\r\n^&a0CC"),
+                # Forms and fonts that have names.
+                ("^&n2W\4A^&f0XForm A^&f1X^&n2W\4B^&f0XForm B^&f1X^&n2W\4A^&f3X\f^&n2W\4B^&f2X", "Form A\fForm B"),
                 # Signs that office programs take for built in: an arrow, a cross, a disc and a box to tick.
                 ("^(s1p24v31402T\xe8\xfbl^*p600x300Y\xa8", "^(14L^(s1p24v45T\xd48l^(579L^*p600x300Yo")]:
             with self.subTest(one):

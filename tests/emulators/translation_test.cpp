@@ -123,33 +123,38 @@ TEST_F(Translating, Escp) {
 }
 
 TEST_F(Translating, Pcl) {
-  check("PCL", {{"\033Ea b\033&l1o2A\033z", "dv\n(a) s\nsp\n(b) s\n1 orient\n2 psz\n"},
-                {"\033&a+10h10h-1.25V\033&d@\033(s.5V\033&l-1X",
-                 "10 Rxdp\n10 xdp\n-1.25 Rydp\n0 uldis\n0.5 pfht\n-1 ncopies\n"},
-                {"\033(s 9.5v 9.5V", "9.5 pfht\n9.5 pfht\n"},
-                {"\033&t83Pa\033&t0Pb", "(a) s\n(b) s\n"},
-                {"\033(8U\033)3@\033*p" + times(30, "9") + "X",
-                 "7667720 pfid\n4194307 sfid\n2147483647 xdt\n"},
-                {"\033&u600D\033*p+300x1200Y\033*c60a3b0P\033&a9H\033E\033*p9X",
-                 "150 Rxdt\n600 ydt\n30 hrsdt\n1.5 vrsdt\n0 fra\n9 xdp\ndv\n9 xdt\n"},
-                {"\033&f0X\033&u600D\033*p600X\033&f1X\033*p600X\033&f1X\033&u1200D\033*p600X",
-                 "0 macc\n300 xdt\n1 macc\n600 xdt\n1 macc\n150 xdt\n"},
-                {"\033(Xa\033)U\033&l\033Eb\033*p3\033E",
-                 "7864320 pfid\n(a) s\n7667712 sfid\ndv\n(b) s\ndv\n"},
-                {"\033*b2m3w\1\xab\0330W"s, "2 scm\n<01ab1b> 3 trd\n<> 0 trd\n"},
-                {"\033*b65W" + times(65, "a"), "<" + times(64, "61") + "\n61> 65 trd\n"},
-                // Rows in colour would be noise.
-                {"\033*v6W\0\3\0\10\10\10\033*b3Wabc\033*v3W\0\0\1\033*b1Wa"s, "<61> 1 trd\n"},
-                {"\033*r-4U\033*b1Va\033*b1Wb\033*r1U\033*b1Wa", "<61> 1 trd\n"},
-                {"\033*g8W\2\1\1\54\1\54\0\2\033*b1Wa"s, "300 rgr\n<61> 1 trd\n"},
-                {"\033*g14W\2\2\1\54\1\54\0\2abcdef\033*b1Va\033*b1Wb"s, "300 rgr\nioerror"},
-                {"\033*v3Wabc\033&x1Y\033&k1Wd", "(d) s\n"},
-                {"\033%1BIN;\033&l1OPD;\033%0Aa", "1 hpglent\n0 pclent\n(a) s\n"},
-                {"\033%-12345X@PJL A\r\n@PJL B\n@Pa\033%-12345X@P", "dv\n(@Pa) s\ndv\n(@P) s\n"},
-                {"\033\1a\033&\1b\033&l1\1c\033&l1.\1d", "(abcd) s\n"},
-                {times(65533, "a"), "(" + times(65532, "a") + ") s\n(a) s\n"},
-                {"a\033*b3W\1", "(a) s\n<01> ioerror"},
-                {"a\033&l1", "(a) s\nioerror"}});
+  check(
+      "PCL",
+      {{"\033Ea b\033&l1o2A\033z", "dv\n(a) s\nsp\n(b) s\n1 orient\n2 psz\n"},
+       {"\033&a+10h10h-1.25V\033&d@\033(s.5V\033&l-1X",
+        "10 Rxdp\n10 xdp\n-1.25 Rydp\n0 uldis\n0.5 pfht\n-1 ncopies\n"},
+       {"\033(s 9.5v 9.5V", "9.5 pfht\n9.5 pfht\n"},
+       {"\033&t83Pa\033&t0Pb", "(a) s\n(b) s\n"},
+       {"\033(8U\033)3@\033*p" + times(30, "9") + "X",
+        "7667720 pfid\n4194307 sfid\n2147483647 xdt\n"},
+       {"\033&u600D\033*p+300x1200Y\033*c60a3b0P\033&a9H\033E\033*p9X",
+        "150 Rxdt\n600 ydt\n30 hrsdt\n1.5 vrsdt\n0 fra\n9 xdp\ndv\n9 xdt\n"},
+       // Forms by their names, also one that has a number.
+       {"\033&n3W\004AB\033&f0X\033&f1X\033&n2W\004C\033&f7y3X\033&n2W\005D\033&n3W\004AB\033&n2W\004D"s,
+        "32767 macid\n0 macc\n1 macc\n32766 macid\n7 macid\n3 macc\n32767 macid\n7 macid\n"},
+       {"\033&f0X\033&u600D\033*p600X\033&f1X\033*p600X\033&f1X\033&u1200D\033*p600X",
+        "0 macc\n300 xdt\n1 macc\n600 xdt\n1 macc\n150 xdt\n"},
+       {"\033(Xa\033)U\033&l\033Eb\033*p3\033E",
+        "7864320 pfid\n(a) s\n7667712 sfid\ndv\n(b) s\ndv\n"},
+       {"\033*b2m3w\1\xab\0330W"s, "2 scm\n<01ab1b> 3 trd\n<> 0 trd\n"},
+       {"\033*b65W" + times(65, "a"), "<" + times(64, "61") + "\n61> 65 trd\n"},
+       // Rows in colour would be noise.
+       {"\033*v6W\0\3\0\10\10\10\033*b3Wabc\033*v3W\0\0\1\033*b1Wa"s, "<61> 1 trd\n"},
+       {"\033*r-4U\033*b1Va\033*b1Wb\033*r1U\033*b1Wa", "<61> 1 trd\n"},
+       {"\033*g8W\2\1\1\54\1\54\0\2\033*b1Wa"s, "300 rgr\n<61> 1 trd\n"},
+       {"\033*g14W\2\2\1\54\1\54\0\2abcdef\033*b1Va\033*b1Wb"s, "300 rgr\nioerror"},
+       {"\033*v3Wabc\033&x1Y\033&k1Wd", "(d) s\n"},
+       {"\033%1BIN;\033&l1OPD;\033%0Aa", "1 hpglent\n0 pclent\n(a) s\n"},
+       {"\033%-12345X@PJL A\r\n@PJL B\n@Pa\033%-12345X@P", "dv\n(@Pa) s\ndv\n(@P) s\n"},
+       {"\033\1a\033&\1b\033&l1\1c\033&l1.\1d", "(abcd) s\n"},
+       {times(65533, "a"), "(" + times(65532, "a") + ") s\n(a) s\n"},
+       {"a\033*b3W\1", "(a) s\n<01> ioerror"},
+       {"a\033&l1", "(a) s\nioerror"}});
 }
 
 TEST_F(Translating, RowsOfPclThatOverrunOrAreCutShort) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,6 +31,15 @@ struct Loaded {
   int32_t stream = 0;  // that they are in
   std::vector<Item> items;
   int64_t chosen[3] = {};
+  std::string name;                           // that is read, behind a byte that tells what for
+  std::map<std::string, int64_t> numbers[3];  // of names
+
+  // New ones count down from the highest, which letters hardly ever choose themselves.
+  int64_t number_of(Kind kind, const std::string& named) {
+    constexpr int64_t kHighest = 32767;
+    const auto count = static_cast<int64_t>(numbers[kind].size());
+    return numbers[kind].try_emplace(named, std::max<int64_t>(kHighest - count, 0)).first->second;
+  }
 
   static std::string command(Kind kind, int64_t value, std::string_view terminators) {
     return (kind == macro ? "\33&f" : "\33*c") + std::to_string(value) + terminators[kind];

@@ -113,7 +113,10 @@ class Pcl {
   // ---- Fonts, macros and patterns
 
   void load_again() {
-    if (std::exchange(loaded.stream, stream_of_job()) != stream_of_job()) loaded.items.clear();
+    if (std::exchange(loaded.stream, stream_of_job()) != stream_of_job()) {
+      loaded.items.clear();
+      for (auto& names : loaded.numbers) names.clear();
+    }
     loaded.forget_temporary();
     loaded_again = loaded.commands();
     const auto* first = reinterpret_cast<const uint8_t*>(loaded_again.data());
@@ -158,6 +161,27 @@ class Pcl {
         loaded.add("\33*c" + std::to_string(character_) + (is_header ? "E\33)s" : "E\33(s") +
                    std::to_string(value));
     }
+  }
+
+  // Some form systems call their fonts and macros by names, which have numbers of their own here.
+  void take_name(TranslatedText& text) {
+    enum : uint8_t { kChooseFont, kNameFont, kPrimary, kSecondary, kChooseMacro, kNameMacro };
+    if (loaded.name.empty()) return;
+    const auto what = static_cast<uint8_t>(loaded.name[0]);
+    if (what > kNameMacro) return;
+    const Loaded::Kind kind = what >= kChooseMacro ? Loaded::macro : Loaded::font;
+    const std::string name = loaded.name.substr(1);
+    if (what == kNameFont || what == kNameMacro) {
+      loaded.numbers[kind][name] = loaded.chosen[kind];
+      return;
+    }
+    const int64_t number = loaded.number_of(kind, name);
+    run_.close(text);
+    if (what == kPrimary || what == kSecondary)
+      return choose_font(number, 'x', what == kPrimary, text);
+    if (!in_macro() || !is_loading_) loaded.chosen[kind] = number;
+    text.put_integer(number);
+    text.put_line(kind == Loaded::macro ? " macid" : " fid");
   }
 
   enum class State : uint8_t {
@@ -281,6 +305,7 @@ class Pcl {
   // Without a command they are passed over.
   void begin_data(const Command* carrier, TranslatedText& text) {
     carrier_ = carrier;
+    loaded.name.clear();
     copied_ = 0;
     left_ = number_.count();
     after_data_ = state_;
@@ -293,6 +318,7 @@ class Pcl {
     state_ = after_data_;
     is_loading_ = in_macro();
     if (describes_rows()) follow_rows(text);
+    if (holds_name()) take_name(text);
     if (!carrier_) return;
     text.put("> ");
     text.put_integer(copied_);
@@ -308,6 +334,8 @@ class Pcl {
     const auto count = static_cast<uint32_t>(input.skip(wanted));
     if (is_loading_) loaded.add(first, count);
     if (!carrier_ && parameter_ == '*' && group_ == 'v') note_pixels(first, count);
+    if (holds_name() && loaded.name.size() + count <= TranslatedText::kLongestString)
+      loaded.name.append(reinterpret_cast<const char*>(first), count);
     for (uint32_t i = 0; describes_rows() && i < count && copied_ < rows_.size(); ++i) {
       rows_[copied_++] = first[i];
     }
@@ -327,6 +355,8 @@ class Pcl {
     }
   }
 
+  bool holds_name() const { return parameter_ == '&' && group_ == 'n'; }
+
   // Ink printers have a command of their own for the resolution, which tells the inks, too.
   bool describes_rows() const { return !carrier_ && parameter_ == '*' && group_ == 'g'; }
 
@@ -344,8 +374,11 @@ class Pcl {
   // The letter that ends it says whether it is a symbol set or the number of a font.
   void write_font_choice(uint8_t terminator, TranslatedText& text) const {
     const int letter = is_ascii_capital(terminator) ? terminator + 32 : terminator;
-    text.put_integer(std::min<int64_t>(number_.whole, 65535) + 65536 * letter);
-    text.put_line(parameter_ == '(' ? " pfid" : " sfid");
+    choose_font(std::min<int64_t>(number_.whole, 65535), letter, parameter_ == '(', text);
+  }
+  static void choose_font(int64_t number, int letter, bool is_primary, TranslatedText& text) {
+    text.put_integer(number + 65536 * letter);
+    text.put_line(is_primary ? " pfid" : " sfid");
   }
 
   // Those that a macro sets end with its definition.
