@@ -3,6 +3,7 @@
 import io
 import os
 import pathlib
+import re
 import struct
 import subprocess
 import sys
@@ -298,6 +299,14 @@ class Jobs(Printing):
         self.pages(b"<< /StartRender << /tell { #copies = } >> >> setpagedevice "
                    b"currentfile /PCLDecode filter cvx exec\na" + ESC + b"&l3X\fb" + RESET + b"c")
         self.assertEqual(self.said.split(), ["3", "3", "1"])
+
+    def test_fonts_that_machines_read(self):
+        """A bank's reader takes no Courier. What printers have themselves comes in its like."""
+        usual = ESC + b"(s0p4099Ta" + ESC + b"(s0p4102Ta" + ESC + b"(s1p4148Ta" + ESC + b"(s0p4148Ta" + ESC + b"(s1p999Ta"
+        self.pages(RESET + usual)
+        self.assertEqual(self.said, "")
+        self.pages(RESET + ESC + b"(1Oa" + ESC + b"(0Oa" + ESC + b"(8U" + ESC + b"(s1p24670Ta" + ESC + b"(s0p104Ta" + usual)
+        self.assertEqual(re.findall(r"Font (\S+) not found", self.said), ["OCR-B", "OCR-A", "Typeface24670"])
 
     def test_macros_nest_two_deep(self):
         job = RESET + ESC + b"&f0XH" + ESC + b"&f2x1x2X"

@@ -463,8 +463,12 @@ class SpeckTraps {
     const bool in_specks =
         colour &&
         (is_opaque != has_opaque(*colour) ? is_opaque : colour->density <= colour_.density);
+    // What grows into an opaque ink is seen: black would close gold lettering, and grain itself.
+    constexpr float kAsBlack = 1.6f;
+    const bool eats_opaque =
+        colour && is_opaque != has_opaque(*colour) && (!in_specks || colour->density >= kAsBlack);
     const bool trapped =
-        colour ? !colour->inert &&
+        colour ? !colour->inert && !eats_opaque &&
                      (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour))
                : at_pictures_ == AtPictures::are_spread_over && set_trap_over_picture();
     run_.painter.select(in_specks || !is_above(run_.objects.number_of(other)) ? stencil_ : other);
