@@ -64,17 +64,20 @@ bool is_blank(std::string_view name) {
 
 bool tell_missing_letter(const gstate_text& text, const ps_object& letter) {
   static std::set<std::pair<int32_t, int32_t>> told;  // by job
-  const ps_object* name =
-      text.font.is(PsType::dict) ? dict_lookup(text.font, sys::FontName) : nullptr;
-  if (!letter.is(PsType::name) || is_blank(letter.name->text()) || !name ||
-      !name->is(PsType::name) || vm->user.SilentFontFault) {
+  const bool has_name = letter.is(PsType::name);
+  const ps_object* name = text.font.is(PsType::dict)
+                              ? dict_lookup(text.font, has_name ? sys::FontName : sys::CIDFontName)
+                              : nullptr;
+  if ((has_name && is_blank(letter.name->text())) || !name || !name->is(PsType::name) ||
+      vm->user.SilentFontFault) {
     return true;
   }
   const int32_t job = page_job_number();
   std::erase_if(told, [&](const auto& font) { return font.first != job; });
   if (!told.insert({job, text.fid}).second) return true;
   monitor_printf("%%%%[ Warning: Text lacks letters: the font %s has no %s ]%%%%\n",
-                 std::string(name->name->text()).c_str(), std::string(letter.name->text()).c_str());
+                 std::string(name->name->text()).c_str(),
+                 has_name ? std::string(letter.name->text()).c_str() : "shape for some of them");
   const ps_object* printer = dict_lookup(systemdict, sys::dollarprinterdict);
   const ps_object* fails =
       printer ? dict_lookup(*printer, ps_name(cache_name("AbortOnMissingFonts"))) : nullptr;

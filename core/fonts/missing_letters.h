@@ -8,7 +8,7 @@
 namespace rip {
 
 // The text goes on without it, and the monitor says so, once for each font of a job. False where
-// the page setup has jobs fail that lack fonts.
+// the page setup has jobs fail that lack fonts. A CID has no name.
 [[nodiscard]] bool tell_missing_letter(const gstate_text& text, const ps_object& letter);
 
 }  // namespace rip

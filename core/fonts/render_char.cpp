@@ -188,6 +188,9 @@ bool build_by_cid(Character& character, bool& found) {
   gstate_text text = current_gstate->text;
   const int32_t cid = character.code;
   if (text.font_type == kCidProcedure) return run_type3_glyph(character, character.key);
+  // Programs write it for letters that their font lacks.
+  if (cid == 0 && character.mode != CharMode::metrics && !tell_missing_letter(text, character.key))
+    return false;
   if (text.font_type == kCidBitmaps) {
     const bitmap_glyph* glyph = bitmap_cid_glyph_source(text.fid, cid);
     return !(found = glyph) || draw_bitmap(character, *glyph);
