@@ -165,7 +165,7 @@ SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
 // An image has nothing beyond its edge, so it can only show where it lies below.
 SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
   if (pair.image_on_top) return SpreadReason::no_rule_applies;
-  if (image_is_opaque(pair)) return SpreadReason::spreader_is_opaque;
+  if (image_is_opaque(pair) && !pair.flat.has_opaque()) return SpreadReason::spreader_is_opaque;
   if (one_overprints(pair)) return SpreadReason::overprints;
   return with_trap_colour(pair, pair.is_gradient ? SpreadReason::gradient_into_colour
                                                  : SpreadReason::image_into_colour);
