@@ -105,7 +105,7 @@ TEST(Vanishing, WithNobodyAtTheWindowsTheOtherFoldersGoOn) {
   server.set("Inputs", "/Scan 1 /SizeWait 0");
   server.use_riphost();
   server.start();
-  server.wait_for("Publishing", 2);
+  server.wait_for("no filename exclusions", 2);  // else it makes the folder anew
   fs::rename(spool, away);
   server.wait_for("cannot find spool folder");
   server.drop("a", "%!\n(others print) =");
