@@ -194,6 +194,15 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
     tints[i] = static_cast<float>(std::ranges::count(shown, inks_[i].name));
   }
   int32_t overprint = shown.empty() ? overprint_ : SpreadColor::kReplaces;
+  // A picture that goes on under an edge would cover that with its metallic.
+  const trap_colour* own = objects_.colour(selected_->colour);
+  std::vector<int32_t> covering;
+  const bool hides = own && !own->leaves_inks() && overprint != SpreadColor::kReplaces;
+  for (size_t i = 0; hides && i < inks_.size(); ++i) {
+    if (tints[i] > 0 || own->tints[i] > 0 || !inks_[i].is_opaque()) continue;
+    tints[i] = 0;
+    covering.push_back(inks_[i].colorant);
+  }
   if (shown.empty() && selected_->underbase) {
     const float others = overprint == SpreadColor::kReplaces ? 0 : SpreadColor::kAbsent;
     for (size_t i = 0; i < inks_.size(); ++i) {
@@ -210,7 +219,7 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
       overprint >= SpreadColor::kOnlyAdds && std::ranges::none_of(inks_, &trap_ink::negative);
   if (!color_of_tints(inks_, tints, overprint != SpreadColor::kReplaces, screen, colour) ||
       (only_adds && !dl_color_set_overprint(OverprintList::keep_unlisted, OverprintMerge::replace,
-                                            0, nullptr, colour))) {
+                                            int(covering.size()), covering.data(), colour))) {
     return false;
   }
   trap.color = colour.entry;

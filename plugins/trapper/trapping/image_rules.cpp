@@ -36,13 +36,6 @@ RipColour strongest_colour(RipColour common) {
   return RipColour(common.handle() + 1);
 }
 
-// A fading metallic may lie solid below lettering.
-bool image_is_opaque(const ImagePair& pair) {
-  if (!pair.image.has_opaque() || !callbacks().trapcb_common_color) return false;
-  const RipColour common = common_colour(pair.image_prim);
-  return common.has_opaque() || (pair.is_gradient && strongest_colour(common).has_opaque());
-}
-
 // One plate has all of both, so nothing can come apart.
 bool have_one_ink(const ImagePair& pair) {
   const auto inks_of = [](RipColour colour, auto has) {
@@ -165,7 +158,6 @@ SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
 // An image has nothing beyond its edge, so it can only show where it lies below.
 SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
   if (pair.image_on_top) return SpreadReason::no_rule_applies;
-  if (image_is_opaque(pair) && !pair.flat.has_opaque()) return SpreadReason::spreader_is_opaque;
   if (one_overprints(pair)) return SpreadReason::overprints;
   return with_trap_colour(pair, pair.is_gradient ? SpreadReason::gradient_into_colour
                                                  : SpreadReason::image_into_colour);
