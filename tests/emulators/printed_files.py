@@ -307,6 +307,15 @@ class Jobs(Printing):
         self.assertEqual(self.said, "")
         self.pages(RESET + ESC + b"(1Oa" + ESC + b"(0Oa" + ESC + b"(8U" + ESC + b"(s1p24670Ta" + ESC + b"(s0p104Ta" + usual)
         self.assertEqual(re.findall(r"Font (\S+) not found", self.said), ["OCR-B", "OCR-A", "Typeface24670"])
+        self.pages(RESET + ESC + b"&f7y2x2X" + ESC + b"(9Xa")
+        self.assertIn("Form 7 is not loaded ]%%\n%%[ Warning: Font SoftFont9 not found", self.said)
+
+    def test_letters_that_fail_before_they_are_read(self):
+        """Each fails once, and not for ever."""
+        fault = (b"%!\ntrue 0 startjob pop currentglobal true setglobal /TsnPCL dup /ProcSet findresource dup length dict copy "
+                 b"dup /BEGIN { 1 (a) add } put /ProcSet defineresource pop setglobal\n\4")
+        self.pages(fault + RESET + b"One\f" + RESET + b"Two\f" + RESET, error="typecheck")
+        self.assertLess(self.said.count("typecheck"), 4)
 
     def test_macros_nest_two_deep(self):
         job = RESET + ESC + b"&f0XH" + ESC + b"&f2x1x2X"

@@ -407,6 +407,7 @@ struct {
   int32_t open_documents = 0;
 } next_job;
 int32_t number_in_file = 0, stream_number = 0;
+int64_t job_begins_at = 0;  // in its file
 
 }  // namespace
 
@@ -618,13 +619,15 @@ bool open_next_job(ps_object& file) {
     padding = {};
     open_documents(record) = next.open_documents;
     figure_line = kNoLine;
+    // One that has failed before it was read would come again and again.
+    if (next.place == (number == 1 ? 0 : job_begins_at)) file_getc(record);
     skip_to_job_end(record, Rest::broken_off);
     record->flags &= ~(kFileOfJobs | kFileEof);
   }
   if (leads_to_document(record)) {
     number_in_file = number;
     --stream_number;
-    return true;
+    return record->methods->position(record, &job_begins_at) || record->methods->last_error(record);
   }
   const ps_object ended = std::exchange(file, ps_null());
   return file_close_object(ended);
