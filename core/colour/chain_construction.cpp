@@ -558,8 +558,9 @@ bool Builder::to_process_colorants() {
   const int32_t black = painted_colorant(page_, "Black");
   const bool image = end_.use == ColorUse::image;
   // Where there is black ink, images in gray leave the others alone: three plates less to paint.
+  // Not where one that overprints is to replace them.
   if (kind_ == SpaceKind::device_gray && black >= 0 &&
-      (target == SpaceKind::rgbk || (image && target != kind_))) {
+      (target == SpaceKind::rgbk || (image && target != kind_ && vm->user.OverprintProcess))) {
     const auto inks = is_plate ? std::span<const int32_t>() : mapping_of("Black");
     mapped_.assign(1, std::vector<int32_t>(inks.begin(), inks.end()));
     colorants_ = {black};
