@@ -179,6 +179,7 @@ class VeBorderWalk {
 
  private:
   static constexpr int32_t kTileSide = 1024;
+  static constexpr double kHair = 0.5;  // points
 
   struct Relation {
     Number spreader = 0, receiver = 0;
@@ -472,11 +473,28 @@ class VeBorderWalk {
           runs_.push_back(run);
         }
       }
+      if (are_hairs(first.spreader, first.receiver))
+        std::erase_if(runs_, [&](Steps::Run run) { return is_crossing(first, run); });
       if (relation(first.spreader, first.receiver).line_width / 2 >= kWideTrap)
         std::erase_if(runs_, [&](Steps::Run run) { return is_speck(first.spreader, run); });
       if (!runs_.empty()) add(first);
     }
     notes_.clear();
+  }
+
+  // Nobody sees paper where two so thin lines cross, and drawings of networks cross a million
+  // times.
+  bool are_hairs(Number one, Number other) const {
+    const auto is_hair = [&](const VePrim& prim) {
+      return prim.has_object_width() && prim.stroke_width < kHair * ve().point;
+    };
+    return is_hair(prim_of(one)) && is_hair(prim_of(other));
+  }
+  bool is_crossing(const Note& pair, Steps::Run run) const {
+    constexpr double kAslant = 6;
+    const double width =
+        std::max(prim_of(pair.spreader).stroke_width, prim_of(pair.receiver).stroke_width);
+    return steps_.length_of(run) < kAslant * width * ve().scale;
   }
 
   bool is_speck(Number spreader, Steps::Run run) const {
