@@ -241,14 +241,16 @@ struct WideParts {
 class SpeckTraps {
  public:
   // `growth` is for specks and for the gaps between them: the lighter of the two would fill the
-  // other, which shows on all but black.
-  SpeckTraps(zone_run& run, trap_object& stencil, Reach reach, Reach growth, AtPictures at_pictures)
+  // other, which shows on all but black. A tone would have another colour.
+  SpeckTraps(zone_run& run, trap_object& stencil, Reach reach, Reach growth, AtPictures at_pictures,
+             bool is_tone)
       : run_(run),
         stencil_(stencil),
         reach_(reach),
         growth_(growth),
         colour_(*run.objects.colour(stencil.colour)),
-        at_pictures_(at_pictures) {}
+        at_pictures_(at_pictures),
+        is_tone_(is_tone) {}
 
   bool make() {
     if (colour_.inert || (only_adds_ && !is_rich_black(colour_, run_))) return true;
@@ -467,10 +469,12 @@ class SpeckTraps {
     constexpr float kAsBlack = 1.6f;
     const bool eats_opaque =
         colour && is_opaque != has_opaque(*colour) && (!in_specks || colour->density >= kAsBlack);
+    const bool keeps_tone = is_tone_ && !is_above(run_.objects.number_of(other));
     const bool trapped =
-        colour ? !colour->inert && !eats_opaque &&
-                     (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour))
-               : at_pictures_ == AtPictures::are_spread_over && set_trap_over_picture();
+        !keeps_tone && !eats_opaque &&
+        (colour ? !colour->inert &&
+                      (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour))
+                : at_pictures_ == AtPictures::are_spread_over && set_trap_over_picture());
     run_.painter.select(in_specks || !is_above(run_.objects.number_of(other)) ? stencil_ : other);
     Pixels& beside = trapped && colour && is_solid_black(*colour, run_) ? near_ : grown_;
     const Reach reach = reach_under_specks(other);
@@ -605,6 +609,7 @@ class SpeckTraps {
   const Reach reach_, growth_;
   const trap_colour& colour_;
   const AtPictures at_pictures_;
+  const bool is_tone_;
   // On a joined page a colour may leave one ink alone, and knock out the others.
   const bool only_adds_ =
       colour_.leaves_inks() && std::ranges::find(colour_.tints, 0) == colour_.tints.end();
@@ -822,6 +827,7 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
   specks.runs = specks.coarse ? runs : std::max(runs, count.down());
   specks.width = widths.mean;
   specks.thin = widths.are_thin;
+  specks.are_dots = has_pixels && widths.are_dots;
   if (!has_pixels && !object.is_engraving && !widths.are_engraved) specks = {};
   return true;
 }
@@ -954,7 +960,8 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   const double growth = std::min(
       1.0, specks.width * record.trap_width_ratio_limit / std::max(reach.columns(), reach.rows()));
   const Reach grown(growth * reach.columns(), growth * reach.rows());
-  return (!colour || SpeckTraps(run, object, reach, grown, at_pictures).make()) &&
+  const bool is_tone = specks.are_dots && !black;
+  return (!colour || SpeckTraps(run, object, reach, grown, at_pictures, is_tone).make()) &&
          SolidParts(run, object, reach).add_to(solid);
 }
 

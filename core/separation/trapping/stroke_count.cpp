@@ -19,9 +19,11 @@ void StrokeCount::add(int32_t y, int32_t x1, int32_t x2) {
   inside_ += x2 - x1 + 1;
   down_ += x2 - x1 + 1;
   while (next_ < above_.size() && above_[next_].last < x1) ++next_;
-  for (size_t i = next_; i < above_.size() && above_[i].first <= x2; ++i) {
+  int64_t touched = 0;
+  for (size_t i = next_; i < above_.size() && above_[i].first <= x2; ++i, ++touched) {
     down_ -= std::min(x2, above_[i].last) - std::max(x1, above_[i].first) + 1;
   }
+  ends_ += std::abs(touched - 1);
   row_.push_back({x1, x2});
 }
 
@@ -30,8 +32,10 @@ StrokeWidths::StrokeWidths(const StrokeCount& count, const pixel_box& box, bool 
   constexpr int32_t kFine = 4;  // as wide as so many traps
   const auto inside = double(count.inside()), gaps = pixels_in(box) - inside;
   const double narrower = is_whole ? inside : std::min(inside, gaps);
-  mean =
-      narrower / std::max(std::hypot(count.across(), count.down()), 1.0);  // of slanted ones, too
+  const double length = std::max(std::hypot(count.across(), count.down()), 1.0);
+  mean = narrower / length;  // of slanted ones, too
+  constexpr double kLonger = 4;
+  are_dots = length < kLonger * mean * double(count.ends());
   are_coarse = narrower >= double(count.across()) * kFine * across &&
                narrower >= double(count.down()) * kFine * down;
   are_thin = mean < kFine * std::max(across, down);

@@ -16,6 +16,8 @@ class StrokeCount {
   // Of runs down the page: lines that go across it have next to none in their rows.
   int64_t down() const { return down_; }
   int64_t inside() const { return inside_; }  // pixels
+  // Where a stroke or a gap ends: once in a line, for each dot, and for each gap within a tone.
+  int64_t ends() const { return ends_; }
 
  private:
   struct Run {
@@ -25,7 +27,7 @@ class StrokeCount {
   std::vector<Run> above_, row_;
   size_t next_ = 0;  // the first above that the next run may touch
   int32_t y_ = -2;
-  int64_t across_ = 0, down_ = 0, inside_ = 0;
+  int64_t across_ = 0, down_ = 0, inside_ = 0, ends_ = 0;
 };
 
 struct StrokeWidths {
@@ -38,6 +40,7 @@ struct StrokeWidths {
   bool are_coarse;    // the whole trap leaves most of them
   bool are_thin;      // or little
   bool are_engraved;  // lettering has fewer, and larger gaps
+  bool are_dots;      // hardly longer than wide, as of a dithered picture
 };
 
 }  // namespace rip

@@ -35,6 +35,7 @@ struct Specks {
   bool coarse = false;
   bool thin = false;                                  // whole traps would fill it
   double width = std::numeric_limits<double>::max();  // that of lines or of the gaps between them
+  bool are_dots = false;                              // a tone, which traps would darken
   bool are_fine = false;                              // the plug-in doesn't make their traps
 };
 
