@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 
 #include "core/colour/color_chain.h"
 #include "core/dl/device_operations.h"
@@ -147,8 +148,11 @@ const ps_object* find_under_other_name(const ps_object& char_strings, const ps_o
     return shape_called(glyph_name_for_code(code));
   }
   const auto* found = std::ranges::find(kNewer, own, [](const auto& names) { return names.first; });
-  if (found == std::end(kNewer)) return nullptr;
-  return shape_called(found->second);
+  if (found != std::end(kNewer)) return shape_called(found->second);
+  const uint32_t code_of_name = code_for_glyph_name(own);
+  char numbered[8];
+  const int length = std::snprintf(numbered, sizeof numbered, "uni%04X", code_of_name & 0xffff);
+  return code_of_name == 0 ? nullptr : shape_called({numbered, size_t(length)});
 }
 
 bool build_from_char_strings(Character& character) {
