@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/colour/tones/inverted_transfer.h"
+#include "core/devices/monitor_output.h"
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
 #include "core/graphics/gstate.h"
@@ -395,6 +396,11 @@ bool TrappedPage::make() {
     return true;
   }
   if (dl_page.users) return raise_error(PsError::undefinedresult);
+  if (std::ranges::any_of(trap_zones(), [](const trap_zone& zone) {
+        return is_enabled(zone) && zone.settings.highlight != TrapHighlight::none;
+      })) {
+    monitor_printf("%%%%[ Warning: The page shows its traps, for Highlight traps is on ]%%%%\n");
+  }
   DisplayListUse use;
   bool negative;
   if (!find_negative(negative)) return false;
