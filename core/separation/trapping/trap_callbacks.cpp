@@ -75,7 +75,7 @@ void fill_in_services(trap_callback_table& table) {
 int32_t trapcb_select_object(void*, TrapObject number) {
   trap_object* object = run->objects.object(number);
   if (object) run->painter.select(*object);
-  run->count_object();
+  if (std::exchange(run->furthest, std::max(run->furthest, number)) < number) run->count_object();
   return answer(object && trapping_goes_on());
 }
 

@@ -55,6 +55,7 @@ struct zone_run {
   bool failed = false;
   ProgressDial dial = {};
   int64_t done = 0;            // objects, for the dial
+  TrapObject furthest = 0;     // of those that the plug-in is at
   int64_t runs_of_specks = 0;  // of pixels, in the fine stencils so far
   int64_t stairs = 0;          // in the outlines of coarse ones that the plug-in traps
   bool black_crowd = false;    // of lines that cross on pictures

@@ -223,9 +223,14 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   if (info) stroke_own_trap(info, course.edge, line_width, view.viewport);
   if (info.from_image_side) make_up_for_choke(info, course.edge, line_width, view.viewport);
   Vec<CarriedTrap> others;
+  const VePrim& at_hand =
+      info.centre_line && info.spreader_is_above ? info.spreader : info.receiver;
   for (const VeTwinTrap& piece : course.below) {
     if (piece.is_twin) {
+      // What has been painted since, such as a scan, hides it.
+      tell_rip(callbacks().trapcb_select_object, piece.prim->object);
       stroke_on_twin(piece, info, view.viewport);
+      tell_rip(callbacks().trapcb_select_object, at_hand.object);
     } else {
       others.push_back({&info.spreader, piece.prim, piece});
     }
