@@ -163,7 +163,7 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   SpreadColor& colour = VePopulateSpreadColor(info, !receiver_is_opaque);
   veLeaveOtherInks(colour, info.scaled);
   info.colour = &colour;
-  info.centre_line = CheckCenterLine(a, density_a, b, density_b);
+  info.centre_line = !only_receiver_is_opaque && CheckCenterLine(a, density_a, b, density_b);
   return SpreadReason::trapped;
 }
 
