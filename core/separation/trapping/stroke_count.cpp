@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/geometry/tile_lattice.h"
+#include "core/graphics/page_frame.h"
 
 namespace rip {
 
@@ -34,8 +35,14 @@ StrokeWidths::StrokeWidths(const StrokeCount& count, const pixel_box& box, bool 
   const double narrower = is_whole ? inside : std::min(inside, gaps);
   const double length = std::max(std::hypot(count.across(), count.down()), 1.0);
   mean = narrower / length;  // of slanted ones, too
-  constexpr double kLonger = 4;
-  are_dots = length < kLonger * mean * double(count.ends());
+  // A square dot is as long as two, a letter as three, and no letter is as fine as most dots. Those
+  // larger than the last size are seen one by one.
+  constexpr double kDots = 2.35, kFineDots = 4, kFinest = .1 / 25.4,
+                   kLargest = .3 / 25.4;  // inches
+  constexpr int64_t kManyDots = 1000;
+  const double size = mean / page_frame.resolution_x;
+  are_dots = count.ends() > kManyDots && size < kLargest &&
+             length < (size < kFinest ? kFineDots : kDots) * mean * double(count.ends());
   are_coarse = narrower >= double(count.across()) * kFine * across &&
                narrower >= double(count.down()) * kFine * down;
   are_thin = mean < kFine * std::max(across, down);
