@@ -83,18 +83,19 @@ double share_of(double width) {
   return width * ve().params.trap_width_ratio_limit;
 }
 
-// Not where it is one of the slices of an area or blend.
+// Not where it is one of the slices of an area or blend, nor a column among others.
 bool lies_on_ground(VePrim& shape) {
-  constexpr size_t kLooks = 12;
+  constexpr size_t kLooks = 24;
   VePageGrid& grid = veGrid(*ve().current_vp);
-  size_t looks = 0, on_ground = 0;
+  size_t looks = 0, on_ground = 0, beside_like = 0;
   veLookAlong(grid.area_of(shape), kLooks, [&](GPS_point p, GPS_point in) {
     const VePrim* ground = grid.ground_of(shape, p + in * rip_pixel());
     const VePrim* beside = grid.shown_at(p - in * (2 * rip_pixel()));
     looks++;
+    beside_like += beside && beside != &shape && veLookAlike(*beside, shape);
     on_ground += ground == beside || (ground && beside && veLookAlike(*ground, *beside));
   });
-  return 2 * on_ground > looks;
+  return 2 * on_ground > looks && 6 * beside_like < looks;
 }
 
 // How wide the parts of a shape are, also of lettering. Most shapes are wide, which is no matter
