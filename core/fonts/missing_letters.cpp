@@ -78,6 +78,7 @@ bool tell_missing_letter(const gstate_text& text, const ps_object& letter) {
   monitor_printf("%%%%[ Warning: Text lacks letters: the font %s has no %s ]%%%%\n",
                  std::string(name->name->text()).c_str(),
                  has_name ? std::string(letter.name->text()).c_str() : "shape for some of them");
+  if (!has_name) return true;  // it may stand for a narrow space
   const ps_object* printer = dict_lookup(systemdict, sys::dollarprinterdict);
   const ps_object* fails =
       printer ? dict_lookup(*printer, ps_name(cache_name("AbortOnMissingFonts"))) : nullptr;
