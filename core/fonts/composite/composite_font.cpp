@@ -1,6 +1,7 @@
 // Defining Type 0 fonts and CIDFonts, and composefont.
 #include "core/fonts/composite/composite_font.h"
 
+#include "core/devices/monitor_output.h"
 #include "core/fonts/composite/cmap.h"
 #include "core/fonts/fonts.h"
 #include "core/interp/access.h"
@@ -237,6 +238,26 @@ bool find_descendants(ps_object& fonts, HeldObjects& held) {
   return true;
 }
 
+// The collection whose numbers a CMap gives or a CIDFont has; empty where that isn't told.
+std::string_view collection_of(const ps_object& dictionary) {
+  const ps_object* info =
+      dictionary.is(dict) ? dict_lookup(dictionary, sys::CIDSystemInfo) : nullptr;
+  if (info && info->is_array() && info->length > 0) info = &info->array[0];
+  const ps_object* ordering = info && info->is(dict) ? dict_lookup(*info, sys::Ordering) : nullptr;
+  if (!ordering || !ordering->is(string)) return {};
+  return {reinterpret_cast<const char*>(ordering->string), size_t(ordering->length)};
+}
+
+// Each character would be another one.
+void warn_of_other_collection(const ps_object& cmap, const ps_object& font) {
+  const std::string_view wanted = collection_of(cmap), own = collection_of(font);
+  if (wanted.empty() || own.empty() || wanted == own || wanted == "Identity") return;
+  monitor_printf(
+      "%%%%[ Warning: The text comes in wrong characters: it wants a font of %s, and has one of %s "
+      "]%%%%\n",
+      std::string(wanted).c_str(), std::string(own).c_str());
+}
+
 bool make_composite(const ps_object& key, const ps_object& cmap, const ps_object& fonts,
                     ps_object& font) {
   int32_t wmode = 0;
@@ -271,8 +292,9 @@ bool op::composefont() {
   if (is_key(cmap) && !run_by_name(sys::findresource, {cmap, sys_name(sys::CMap)}, cmap)) {
     return false;
   }
-  if (!held.hold(cmap) || !find_descendants(fonts, held) ||
-      !make_composite(key, cmap, fonts, font) || !run_by_name(sys::definefont, {key, font}, font)) {
+  if (!held.hold(cmap) || !find_descendants(fonts, held)) return false;
+  if (fonts.length == 1) warn_of_other_collection(cmap, fonts.array[0]);
+  if (!make_composite(key, cmap, fonts, font) || !run_by_name(sys::definefont, {key, font}, font)) {
     return false;
   }
   pop_operands(3);
