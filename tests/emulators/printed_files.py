@@ -302,7 +302,7 @@ class Jobs(Printing):
 
     def test_fonts_that_machines_read(self):
         """A bank's reader takes no Courier. What printers have themselves comes in its like."""
-        usual = ESC + b"(s0p4099Ta" + ESC + b"(s0p4102Ta" + ESC + b"(s1p4148Ta" + ESC + b"(s0p4148Ta" + ESC + b"(s1p999Ta"
+        usual = ESC + b"(s0p4099Ta" + ESC + b"(s0p4102Ta" + ESC + b"(s1p4148Ta" + ESC + b"(s0p4148Ta" + ESC + b"(s1p999Ta" + ESC + b"(s0p1Ta" + ESC + b"(s1p24703Ta"
         self.pages(RESET + usual)
         self.assertEqual(self.said, "")
         self.pages(RESET + ESC + b"(1Oa" + ESC + b"(0Oa" + ESC + b"(8U" + ESC + b"(s1p24670Ta" + ESC + b"(s0p104Ta" + usual)
