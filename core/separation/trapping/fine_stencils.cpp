@@ -465,11 +465,12 @@ class SpeckTraps {
     const bool in_specks =
         colour &&
         (is_opaque != has_opaque(*colour) ? is_opaque : colour->density <= colour_.density);
-    // What grows into an opaque ink is seen: black would close gold lettering, and grain itself.
+    // What grows into an opaque ink is seen: black would close gold lettering.
     constexpr float kAsBlack = 1.6f;
-    const bool eats_opaque =
-        colour && is_opaque != has_opaque(*colour) && (!in_specks || colour->density >= kAsBlack);
-    const bool keeps_tone = is_tone_ && !is_above(run_.objects.number_of(other));
+    const bool eats_opaque = colour && is_opaque != has_opaque(*colour) &&
+                             (in_specks ? *colour : colour_).density >= kAsBlack;
+    const bool keeps_tone = is_tone_ && !is_above(run_.objects.number_of(other)) &&
+                            !(colour && is_solid_black(*colour, run_));
     const bool trapped =
         !keeps_tone && !eats_opaque &&
         (colour ? !colour->inert &&

@@ -197,7 +197,7 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
   // A picture that goes on under an edge would cover that with its metallic.
   const trap_colour* own = objects_.colour(selected_->colour);
   std::vector<int32_t> covering;
-  const bool hides = own && !own->leaves_inks() && overprint != SpreadColor::kReplaces;
+  const bool hides = own && selected_->chokes && !own->leaves_inks();
   for (size_t i = 0; hides && i < inks_.size(); ++i) {
     if (tints[i] > 0 || own->tints[i] > 0 || !inks_[i].is_opaque()) continue;
     tints[i] = 0;

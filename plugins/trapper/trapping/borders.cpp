@@ -490,11 +490,23 @@ class VeBorderWalk {
     };
     return is_hair(prim_of(one)) && is_hair(prim_of(other));
   }
+  // The lower line goes on behind the one at hand: others may end there, as in an area of lines.
   bool is_crossing(const Note& pair, Steps::Run run) const {
     constexpr double kAslant = 6;
-    const double width =
-        std::max(prim_of(pair.spreader).stroke_width, prim_of(pair.receiver).stroke_width);
-    return steps_.length_of(run) < kAslant * width * ve().scale;
+    constexpr int kWays = 16;
+    VePrim& lower = prim_of(pair.spreader == own_ ? pair.receiver : pair.spreader);
+    const double width = prim_of(own_).stroke_width;
+    if (steps_.length_of(run) >= kAslant * std::max(width, double(lower.stroke_width)) * ve().scale)
+      return false;
+    if (pair.place != VeBorder::beside) return true;
+    const GPS_point middle = steps_.middle_of(run);
+    const VeArea& area = veGrid(viewport_).area_of(lower);
+    const auto is_there = [&](GPS_point way) { return area.contains(middle + way); };
+    for (int way = 0; way < kWays; way++) {
+      const GPS_point ahead = heading(way * 2 * kPi / kWays);
+      if (is_there(ahead * -(2 * rip_pixel())) && is_there(ahead * (1.5 * width))) return true;
+    }
+    return false;
   }
 
   bool is_speck(Number spreader, Steps::Run run) const {

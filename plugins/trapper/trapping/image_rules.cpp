@@ -36,6 +36,22 @@ RipColour strongest_colour(RipColour common) {
   return RipColour(common.handle() + 1);
 }
 
+// A metallic alone, which can't go on under others' edges: where it covers them they go on under
+// it, but for black, which might shine through.
+bool covers_alone(const ImagePair& pair) {
+  constexpr float kCovers = 0.5f;
+  if (pair.flat.is_black() || pair.flat.has_opaque() || !pair.image.has_opaque() ||
+      !callbacks().trapcb_common_color) {
+    return false;
+  }
+  const RipColour common = common_colour(pair.image_prim);
+  if (!(pair.is_gradient ? strongest_colour(common) : common).has_opaque()) return false;
+  int32_t inks = 0, ink = 0;
+  for (int32_t i = 0; i < separation_count(); i++)
+    if (common.value(i)) inks++, ink = i;
+  return inks == 1 && veDensityBelow(pair.flat_prim) >= tint_density(ink, kCovers);
+}
+
 // One plate has all of both, so nothing can come apart.
 bool have_one_ink(const ImagePair& pair) {
   const auto inks_of = [](RipColour colour, auto has) {
@@ -158,6 +174,7 @@ SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
 // An image has nothing beyond its edge, so it can only show where it lies below.
 SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
   if (pair.image_on_top) return SpreadReason::no_rule_applies;
+  if (covers_alone(pair)) return SpreadReason::spreader_is_opaque;
   if (one_overprints(pair)) return SpreadReason::overprints;
   return with_trap_colour(pair, pair.is_gradient ? SpreadReason::gradient_into_colour
                                                  : SpreadReason::image_into_colour);
