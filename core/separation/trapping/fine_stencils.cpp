@@ -449,7 +449,7 @@ class SpeckTraps {
 
   bool hides(const trap_object& object) const {
     const trap_colour* colour = run_.objects.colour(object.colour);
-    return !colour || !colour->leaves_inks();
+    return colour ? !colour->leaves_inks() : !object.is_veil;
   }
 
   template <typename Bits>

@@ -155,6 +155,11 @@ double veAreaAround(const PathRef& path) {
   return std::abs(veSignedArea(path));
 }
 
+double veWidthOfBox(double area, double outline) {
+  const double half = outline / 2;
+  return (half - std::sqrt(std::max(half * half - 4 * area, 0.0))) / 2;
+}
+
 VeEdge::VeEdge(const PathRef& path, double shortest) : path_(path), shortest_(shortest) {
   const PathRef flat = GPS_flatten_path(path, gstate().flatness);
   edge_.lines.reserve(flat->segments().size());

@@ -32,6 +32,8 @@ double veLength(const PathRef& path);
 // Parts that run round in opposite ways take each other away. Below zero if it runs clockwise.
 double veSignedArea(const PathRef& path);
 double veAreaAround(const PathRef& path);
+// The lesser side of one with that area and outline.
+double veWidthOfBox(double area, double outline);
 
 // Chains of lines, of which more and more is hidden.
 class VeEdge {

@@ -64,38 +64,53 @@ bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewpo
   return !rest.path || veClipToPath(rest, box);
 }
 
-// By the width of their stroke. A worn shape, such as lettering with scratches, would be filled by
-// what spreads out of all its holes.
-Map<double, PathRef> divide_by_holes(const VeSpreadInfo& info, const PathRef& edge,
-                                     double line_width) {
-  constexpr size_t kMany = 16, kMostly = 4;
-  constexpr double kSeen = .05;  // of the area
-  constexpr int kWidths = 8;
-  if (info.spreader_is_above || edge->segments().size() < 3 * kMany) return {{line_width, edge}};
-  const double share = 2 * ve().params.trap_width_ratio_limit;  // on both sides
-  Map<double, PathRef> parts;
-  size_t holes = 0, others = 0;
-  double filled = 0;
-  veForEachChain(edge, [&](const PathRef& chain) {
-    const std::span segments = chain->segments();
-    const GPS_box box = chain->box();
-    // The shape lies on the left.
-    const bool is_hole = segments.front().at == segments.back().at && veSignedArea(chain) < 0;
-    double width = line_width;
-    if (is_hole) {
-      const double own = share * std::max(box.width(), box.height()) / line_width;
-      width *= std::min(1., std::ceil(own * kWidths) / kWidths);
-      filled += veLength(chain) * line_width / 2;
+// Of each chain that is closed, how wide what it goes round is; endless for others.
+Vec<double> widths_within(const PathRef& edge) {
+  Vec<double> widths;
+  GPS_point start, at;
+  double twice_area = 0, around = 0;
+  const auto finish = [&] {
+    // Not of round ends, see veAddRoundEnd.
+    const bool is_ring = around > rip_pixel() && at == start;
+    if (!widths.empty())
+      widths.back() = is_ring ? veWidthOfBox(std::abs(twice_area) / 2, around) : HUGE_VAL;
+    twice_area = around = 0;
+  };
+  for (const GPS_segment& segment : edge->segments()) {
+    if (segment.kind == SegmentKind::moveto) {
+      finish();
+      widths.push_back(HUGE_VAL);
+      start = segment.at;
+    } else {
+      twice_area += cross(at - start, segment.at - start);
+      around += length(segment.at - at);
     }
-    (is_hole ? holes : others)++;
-    PathRef& part = parts[width];
+    at = segment.at;
+  }
+  finish();
+  return widths;
+}
+
+// By the width of their stroke. Tracing programs write a colour as one path, with all its specks
+// and pinholes: whole traps would make dark spots of them.
+Map<double, PathRef> divide_by_islands(const VeSpreadInfo& info, const PathRef& edge,
+                                       double line_width) {
+  constexpr int kWidths = 8;
+  const double reach = line_width / (info.centre_line ? 1 : 2),
+               share = ve().params.trap_width_ratio_limit;
+  if (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)
+    return {{line_width, edge}};
+  const Vec<double> widths = widths_within(edge);
+  if (widths.size() < 2 || !(*std::ranges::min_element(widths) * share < reach))
+    return {{line_width, edge}};
+  Map<double, PathRef> parts;
+  size_t next = 0;
+  veForEachChain(edge, [&](const PathRef& chain) {
+    const double most = std::max(widths[next++] * share, rip_pixel());
+    PathRef& part = parts[line_width * std::min(1., std::ceil(most / reach * kWidths) / kWidths)];
     if (!part) part = GPS_new_path();
     part.make_private().append(*chain);
   });
-  const GPS_box box = edge->box();
-  if (holes < kMany || holes < kMostly * others || filled < kSeen * box.width() * box.height()) {
-    return {{line_width, edge}};
-  }
   return parts;
 }
 
@@ -103,8 +118,8 @@ void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_
                      double overlap, VeVp& viewport) {
   for (const auto& [whole, rest] : veDivideByThinParts(info, edge, line_width, viewport)) {
     for (const auto& [width, part] : veDivideByBands(info, rest, whole, viewport)) {
-      for (const auto& [narrow, holes] : divide_by_holes(info, part, width)) {
-        for (const auto& [own, gaps] : veDivideByGaps(info, holes, narrow, viewport))
+      for (const auto& [narrow, islands] : divide_by_islands(info, part, width)) {
+        for (const auto& [own, gaps] : veDivideByGaps(info, islands, narrow, viewport))
           veStrokeBesideVeils(info, gaps, own + overlap, viewport);
       }
     }

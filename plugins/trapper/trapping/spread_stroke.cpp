@@ -29,12 +29,6 @@ double area_within(const PathRef& chain) {
   return std::max(veAreaAround(chain), double(pixels.area) - veLength(chain));
 }
 
-// Of one with that area and outline.
-double width_of_box(double area, double outline) {
-  const double half = outline / 2;
-  return (half - std::sqrt(std::max(half * half - 4 * area, 0.0))) / 2;
-}
-
 // A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
 // would change it. Parts of its outline may run either way round: one within another is a hole.
 double mean_width(const PathRef& path) {
@@ -71,7 +65,7 @@ double mean_width(const PathRef& path) {
   double sum = 0, area = 0;
   for (const Part& part : parts) {
     if (part.area <= 0) continue;
-    sum += part.area * width_of_box(part.area, part.length);
+    sum += part.area * veWidthOfBox(part.area, part.length);
     area += part.area;
   }
   // Its outline goes round whole pixels.
@@ -107,7 +101,7 @@ double shape_width(VePrim& prim) {
     return width = mean_width(veGetClippedPrimPath({&prim}, *ve().current_vp).path);
   if (!prim.object || prim.has_object_width() || vePrimIsIndeterminate(prim)) return width;
   const PathRef path = GPS_flatten_path(VeGetPrimPath({&prim}).path, gstate().flatness);
-  const double simple = width_of_box(veAreaAround(path), veLength(path)) - rip_pixel();
+  const double simple = veWidthOfBox(veAreaAround(path), veLength(path)) - rip_pixel();
   if (share_of(simple) >= VeGetCurDefaultSpreadWidth(kNormalWidth)) return width;
   // Parts of letters don't lie over each other.
   if (vePrimText(prim)) return width = simple;
