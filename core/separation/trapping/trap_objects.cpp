@@ -818,13 +818,13 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
 }
 
 bool TrapObjects::find_density(trap_object& varied, const pixel_box& box, float& density,
-                               size_t ink) {
+                               size_t ink, double share) {
   GroundObjects ground;
   ShapeSample rows;
   const std::span<const trap_ink> all = inks_,
                                   wanted = ink < all.size() ? all.subspan(ink, 1) : all;
   return add_ground(varied, box, ground) && sample_shape(varied.pieces, box, rows) &&
-         density_below(rows, {ground, wanted, 0}, 0.5, density);
+         density_below(rows, {ground, wanted, 0}, share, density);
 }
 
 trap_object* TrapObjects::object(TrapObject number) {

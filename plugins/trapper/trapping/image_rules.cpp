@@ -39,16 +39,17 @@ RipColour strongest_colour(RipColour common) {
 // A metallic alone, which can't go on under others' edges: where it covers them they go on under
 // it, but for black, which might shine through.
 bool covers_alone(const ImagePair& pair) {
-  constexpr float kCovers = 0.5f;
+  constexpr float kCovers = 0.5f, kTrace = 0.1f;
   if (pair.flat.is_black() || pair.flat.has_opaque() || !pair.image.has_opaque() ||
       !callbacks().trapcb_common_color) {
     return false;
   }
-  const RipColour common = common_colour(pair.image_prim);
-  if (!(pair.is_gradient ? strongest_colour(common) : common).has_opaque()) return false;
+  const RipColour common = common_colour(pair.image_prim),
+                  most = pair.is_gradient ? strongest_colour(common) : common;
+  if (!most.has_opaque()) return false;
   int32_t inks = 0, ink = 0;
   for (int32_t i = 0; i < separation_count(); i++)
-    if (common.value(i)) inks++, ink = i;
+    if (most.value(i).value_or(0) > kTrace) inks++, ink = i;
   return inks == 1 && veDensityBelow(pair.flat_prim) >= tint_density(ink, kCovers);
 }
 
