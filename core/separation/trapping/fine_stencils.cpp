@@ -241,7 +241,8 @@ struct WideParts {
 class SpeckTraps {
  public:
   // `growth` is for specks and for the gaps between them: the lighter of the two would fill the
-  // other, which shows on all but black. A tone would have another colour.
+  // other, which shows on all but black. Of a tone only the wide parts have traps, such as
+  // lettering beside a photograph, or it would have another colour.
   SpeckTraps(zone_run& run, trap_object& stencil, Reach reach, Reach growth, AtPictures at_pictures,
              bool is_tone)
       : run_(run),
@@ -352,7 +353,7 @@ class SpeckTraps {
       if (is_above(number) && hides(object) && !change_specks<ClearBits>(object)) return false;
     }
     if (!near_.clear(near) || !add_what_is_near(specks_, reach_, near_) || !grown_.clear(near) ||
-        !add_what_is_near(specks_, growth_, grown_) ||
+        (!is_tone_ && !add_what_is_near(specks_, growth_, grown_)) ||
         !std::ranges::all_of(
             wider(),
             [&](WideParts& part) { return add_trap(part.specks, part, part.gaps, grown_); }) ||
@@ -472,7 +473,7 @@ class SpeckTraps {
     const bool keeps_tone = is_tone_ && !is_above(run_.objects.number_of(other)) &&
                             !(colour && is_solid_black(*colour, run_));
     const bool trapped =
-        !keeps_tone && !eats_opaque &&
+        !eats_opaque &&
         (colour ? !colour->inert &&
                       (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour))
                 : at_pictures_ == AtPictures::are_spread_over && set_trap_over_picture());
@@ -487,7 +488,7 @@ class SpeckTraps {
       if (!shows || !trapped) return true;
       if (!in_specks) return trap_beside_specks(beside);
       const bool is_below = !is_above(run_.objects.number_of(other));
-      return trap_in_specks(shown_, reach, is_below ? wider() : std::span<WideParts>());
+      return trap_in_specks(shown_, reach, is_below ? wider() : std::span<WideParts>(), keeps_tone);
     });
   }
 
@@ -565,8 +566,11 @@ class SpeckTraps {
            });
   }
 
-  bool trap_in_specks(Pixels& beside, const Reach& reach, std::span<WideParts> wider = {}) {
-    if (!trap_.clear(beside.box()) || !add_what_is_near(beside, reach, trap_)) return false;
+  bool trap_in_specks(Pixels& beside, const Reach& reach, std::span<WideParts> wider = {},
+                      bool only_in_wider = false) {
+    if (!trap_.clear(beside.box()) || (!only_in_wider && !add_what_is_near(beside, reach, trap_))) {
+      return false;
+    }
     for (WideParts& part : wider) {
       keep(beside, part.gaps);
       if (!add_trap(beside, part, part.specks, trap_)) return false;
