@@ -20,6 +20,12 @@ int winding_by(std::span<const VeLine> lines, GPS_point p) {
   return winding;
 }
 
+// What lies beyond all is with the outermost.
+size_t strip_at(const auto& strips, double place) {
+  const double at = strips.size > 0 ? (place - strips.from) / strips.size : 0;
+  return size_t(std::clamp(at, 0.0, double(strips.groups.size() - 1)));
+}
+
 }  // namespace
 
 void VeLineRuns::clear() {
@@ -45,6 +51,7 @@ void VeArea::assign(std::span<const VeOutline> outlines) {
   outline_.clear();
   box_ = {};
   parts_.clear();
+  strips_.clear();
   for (const VeOutline& outline : outlines) {
     GPS_point start, pen;
     const auto line_to = [&](GPS_point to) {
@@ -73,6 +80,27 @@ void VeArea::assign(std::span<const VeOutline> outlines) {
   }
 }
 
+const VeArea::Strips* VeArea::strips_of(const Part& part) const {
+  constexpr uint32_t kMany = 128, kMost = 4096;
+  const uint32_t count = part.end - part.first;
+  if (count < kMany) return nullptr;
+  strips_.resize(parts_.size());
+  Strips& strips = strips_[size_t(&part - parts_.data())];
+  if (!strips.groups.empty()) return &strips;
+  GPS_box all;
+  for (const VeLineRuns::Run& group : groups_of({&part, 1})) all.add(group.box);
+  strips.groups.resize(std::min(count, kMost));
+  strips.from = part.is_level ? all.x0 : all.y0;
+  strips.size = (part.is_level ? all.width() : all.height()) / double(strips.groups.size());
+  for (uint32_t i = part.first; i < part.end; i++) {
+    const GPS_box& box = outline_.groups[i].box;
+    const size_t last = strip_at(strips, part.is_level ? box.x1 : box.y1);
+    for (size_t at = strip_at(strips, part.is_level ? box.x0 : box.y0); at <= last; at++)
+      strips.groups[at].push_back(i);
+  }
+  return &strips;
+}
+
 bool VeArea::contains(GPS_point p, std::span<const Part> parts) const {
   if (parts.empty()) return false;
   for (const Part& part : parts) {
@@ -80,14 +108,20 @@ bool VeArea::contains(GPS_point p, std::span<const Part> parts) const {
       return box.x0 <= p.x && box.y0 <= p.y && (part.is_level ? box.x1 >= p.x : box.y1 >= p.y);
     };
     int64_t winding = 0;
-    for (const VeLineRuns::Run& group : groups_of({&part, 1})) {
-      if (!is_on_ray(group.box)) continue;
+    const auto count = [&](const VeLineRuns::Run& group) {
+      if (!is_on_ray(group.box)) return;
       for (const VeLineRuns::Run& run : outline_.runs_of(group)) {
         if (!is_on_ray(run.box)) continue;
         const std::span<const VeLine> lines = outline_.lines_of(run);
         winding += part.is_level ? winding_by<&GPS_point::y, &GPS_point::x>(lines, p)
                                  : winding_by<&GPS_point::x, &GPS_point::y>(lines, p);
       }
+    };
+    if (const Strips* strips = strips_of(part)) {
+      for (uint32_t group : strips->groups[strip_at(*strips, part.is_level ? p.x : p.y)])
+        count(outline_.groups[group]);
+    } else {
+      std::ranges::for_each(groups_of({&part, 1}), count);
     }
     if (!is_inside(winding, part.rule)) return false;
   }

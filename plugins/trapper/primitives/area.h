@@ -62,9 +62,18 @@ class VeArea {
   const GPS_box& box() const { return box_; }
 
  private:
+  // The groups of a part with thousands, such as a traced colour with all its specks, by where they
+  // lie across the ray.
+  struct Strips {
+    double from = 0, size = 0;
+    Vec<Vec<uint32_t>> groups;
+  };
+  const Strips* strips_of(const Part& part) const;
+
   VeLineRuns outline_;
   GPS_box box_;
   Vec<Part> parts_;
+  mutable Vec<Strips> strips_;  // one for each part, when somebody has asked
 };
 
 }  // namespace rip::plugin::trapper
