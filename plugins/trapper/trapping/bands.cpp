@@ -457,6 +457,10 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
   VePageGrid& grid = veGrid(viewport);
   // Each look compares a point with all outlines there.
   constexpr double kMostCompared = 20e6;
+  // One dot may stand for all lines of its colour, whose traps are one stroke.
+  const GPS_box box = veClipCPrim(shape);
+  if (shape.has_object_width() && veLength(edge) > 4 * (box.width() + box.height()))
+    return {{line_width, edge}};
   if (veLength(edge) / reach * double(grid.area_of(shape).outline().lines.size()) > kMostCompared)
     return {{line_width, edge}};
   const auto is_ground = [&](const VePrim* seen) {
