@@ -8,7 +8,14 @@
 
 namespace rip {
 
+uint32_t StrokeCount::whole_of(uint32_t piece) {
+  while (pieces_[piece].whole != piece)
+    piece = pieces_[piece].whole = pieces_[pieces_[piece].whole].whole;
+  return piece;
+}
+
 void StrokeCount::add(int32_t y, int32_t x1, int32_t x2) {
+  constexpr uint32_t kMostPieces = 4'000'000;  // the rest is as these are
   if (y != y_) {
     above_.swap(row_);
     if (y != y_ + 1) above_.clear();
@@ -16,16 +23,51 @@ void StrokeCount::add(int32_t y, int32_t x1, int32_t x2) {
     next_ = 0;
     y_ = y;
   }
+  const int32_t size = x2 - x1 + 1;
+  int32_t below = size;  // of these, how many have none above them
   ++across_;
-  inside_ += x2 - x1 + 1;
-  down_ += x2 - x1 + 1;
+  inside_ += size;
   while (next_ < above_.size() && above_[next_].last < x1) ++next_;
-  int64_t touched = 0;
+  uint32_t own = UINT32_MAX;
+  int32_t touched = 0;
   for (size_t i = next_; i < above_.size() && above_[i].first <= x2; ++i, ++touched) {
-    down_ -= std::min(x2, above_[i].last) - std::max(x1, above_[i].first) + 1;
+    below -= std::min(x2, above_[i].last) - std::max(x1, above_[i].first) + 1;
+    const uint32_t other = whole_of(above_[i].piece);
+    if (own == UINT32_MAX || own == other) {
+      own = other;
+      continue;
+    }
+    Piece &whole = pieces_[own], &part = pieces_[other];
+    whole.across += part.across;
+    whole.down += part.down;
+    whole.inside += part.inside;
+    whole.ends += part.ends;
+    part = {own};
   }
-  ends_ += std::abs(touched - 1);
-  row_.push_back({x1, x2});
+  down_ += below;
+  if (own == UINT32_MAX) {
+    own = pieces_.size() < kMostPieces ? uint32_t(pieces_.size()) : 0;
+    if (pieces_.size() < kMostPieces) pieces_.push_back({own});
+    own = whole_of(own);
+  }
+  Piece& piece = pieces_[own];
+  piece.across++;
+  piece.down += float(below);
+  piece.inside += float(size);
+  piece.ends += float(std::abs(touched - 1));
+  row_.push_back({x1, x2, own});
+}
+
+int64_t StrokeCount::in_dots(double longer, int64_t& dots) const {
+  double inside = 0, ends = 0;
+  for (const Piece& piece : pieces_) {
+    const double length = std::hypot(piece.across, piece.down);
+    if (piece.inside == 0 || length * length >= longer * piece.inside * piece.ends) continue;
+    inside += piece.inside;
+    ends += piece.ends;
+  }
+  dots = int64_t(ends);
+  return int64_t(inside);
 }
 
 StrokeWidths::StrokeWidths(const StrokeCount& count, const pixel_box& box, bool is_whole,
@@ -41,8 +83,10 @@ StrokeWidths::StrokeWidths(const StrokeCount& count, const pixel_box& box, bool 
                    kLargest = .3 / 25.4;  // inches
   constexpr int64_t kManyDots = 1000;
   const double size = mean / page_frame.resolution_x;
-  are_dots = count.ends() > kManyDots && size < kLargest &&
-             length < (size < kFinest ? kFineDots : kDots) * mean * double(count.ends());
+  int64_t dots = 0;
+  are_dots = size < kLargest &&
+             2 * count.in_dots(size < kFinest ? kFineDots : kDots, dots) > count.inside() &&
+             dots > kManyDots;
   are_coarse = narrower >= double(count.across()) * kFine * across &&
                narrower >= double(count.down()) * kFine * down;
   are_thin = mean < kFine * std::max(across, down);

@@ -16,18 +16,28 @@ class StrokeCount {
   // Of runs down the page: lines that go across it have next to none in their rows.
   int64_t down() const { return down_; }
   int64_t inside() const { return inside_; }  // pixels
-  // Where a stroke or a gap ends: once in a line, for each dot, and for each gap within a tone.
-  int64_t ends() const { return ends_; }
+  // How much of this is a tone of so many dots: pieces that are hardly longer than wide, or full of
+  // gaps.
+  int64_t in_dots(double longer, int64_t& dots) const;
 
  private:
   struct Run {
     int32_t first, last;
+    uint32_t piece;
   };
+  // What hangs together.
+  struct Piece {
+    uint32_t whole;  // the one that it has become a part of, or itself
+    float across = 0, down = 0, inside = 0;
+    float ends = 0;  // of strokes and gaps: one of a line, and one for each gap within a tone
+  };
+  uint32_t whole_of(uint32_t piece);
 
   std::vector<Run> above_, row_;
   size_t next_ = 0;  // the first above that the next run may touch
   int32_t y_ = -2;
-  int64_t across_ = 0, down_ = 0, inside_ = 0, ends_ = 0;
+  int64_t across_ = 0, down_ = 0, inside_ = 0;
+  std::vector<Piece> pieces_;
 };
 
 struct StrokeWidths {

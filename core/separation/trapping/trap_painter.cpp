@@ -185,9 +185,13 @@ bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
   return true;
 }
 
-// Of the opaque inks, those that cover what lies below them.
+// Of the opaque inks, those that cover what lies below them. On black even pale ones are seen.
 bool TrapPainter::find_metals_below(InkSet& metals) {
-  constexpr float kCovers = .5;
+  constexpr float kCovers = .5, kAsBlack = 1.6f;
+  if (objects_.colour(selected_->colour)->density >= kAsBlack) {
+    metals = kAllInks;
+    return true;
+  }
   constexpr double kAllButLines = .9;  // a scan is solid in these alone
   if (metals_below_ && metals_below_->first == selected_) {
     metals = metals_below_->second;
@@ -232,7 +236,7 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
     return false;
   }
   for (size_t i = 0; i < inks_.size(); ++i) {
-    if (tints[i] > 0 || !has_ink(metals, i) || own->tints[i] > 0) continue;
+    if (tints[i] > 0 || !has_ink(metals, i) || !inks_[i].is_opaque() || own->tints[i] > 0) continue;
     tints[i] = 0;
     covering.push_back(inks_[i].colorant);
   }
