@@ -408,7 +408,7 @@ class SpeckTraps {
         return false;
       }
     }
-    for (const double share : {0.5, 0.75, 1.0}) {
+    for (const double share : {0.25, 0.5, 0.75, 1.0}) {
       const Reach growth(share * reach_.columns(), share * reach_.rows());
       if (growth.columns() <= growth_.columns()) continue;
       WideParts& part = wide_parts_[wide_count_];
@@ -628,7 +628,7 @@ class SpeckTraps {
   Pixels gaps_;         // all that is none, until something is seen there: its rows are often alike
   int64_t unseen_ = 0;  // how many of these are near
   Pixels shown_;        // of another object, in these
-  std::array<WideParts, 3> wide_parts_;
+  std::array<WideParts, 4> wide_parts_;
   size_t wide_count_ = 0;
   Pixels whole_, wide_;
   Pixels trap_;
@@ -962,8 +962,10 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
     if (!is_fine) object.line_width = specks.width;
   }
   if (!is_fine) return black || object.line_width > 0 || find_engraving(run, object);
+  // Bitmaps have parts of all widths, and the wide ones have more.
+  const double most = is_made_of_pixels(object.first()) && !black ? 0.125 : 1;
   const double growth = std::min(
-      1.0, specks.width * record.trap_width_ratio_limit / std::max(reach.columns(), reach.rows()));
+      most, specks.width * record.trap_width_ratio_limit / std::max(reach.columns(), reach.rows()));
   const Reach grown(growth * reach.columns(), growth * reach.rows());
   const bool is_tone = specks.are_dots && !black;
   return (!colour || SpeckTraps(run, object, reach, grown, at_pictures, is_tone).make()) &&

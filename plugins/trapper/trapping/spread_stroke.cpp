@@ -108,6 +108,15 @@ double shape_width(VePrim& prim) {
   return lies_on_ground(prim) ? width = mean_width(path) : width;
 }
 
+// Programs that trace pictures leave the mixed colour of soft edges between two others, as a larger
+// shape below one of them.
+double fringe_width(VePrim& prim) {
+  const VeBand& contour = veBandOf(prim, *ve().current_vp);
+  const bool is_fringe =
+      !contour.has_room && contour.width < VeGetCurDefaultSpreadWidth(kNormalWidth);
+  return is_fringe ? contour.width : HUGE_VAL;
+}
+
 // Of a line, of which a trap takes no more than a share. `may_hide` tells whether it matters what
 // others leave of it.
 VeSeenWidth seen_width(VePrim& prim, bool may_hide) {
@@ -150,7 +159,8 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
   // Black hides what runs under it, however thin it is. Slices of a shape need a pixel.
   if (!info.receiver_colour.is_black()) {
     const double spreader = vePrimIsGradient(info.spreader) ? HUGE_VAL : shape_width(info.spreader);
-    const double thinner = std::min(shape_width(info.receiver), spreader);
+    const double thinner =
+        std::min({shape_width(info.receiver), spreader, fringe_width(info.spreader)});
     most = std::min(most, std::max(share_of(thinner), rip_pixel()));
   }
   if (vePrimIsIndeterminate(info.spreader) && !info.receiver_colour.is_black()) {
