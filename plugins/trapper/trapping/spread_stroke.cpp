@@ -3,6 +3,7 @@
 
 #include "plugins/trapper/graphics/path_operators.h"
 #include "plugins/trapper/graphics/scan.h"
+#include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/prim_path.h"
@@ -111,10 +112,20 @@ double shape_width(VePrim& prim) {
 // Programs that trace pictures leave the mixed colour of soft edges between two others, as a larger
 // shape below one of them.
 double fringe_width(VePrim& prim) {
+  constexpr double kLarge = 24;      // traps; smaller shapes are many, and slow to ask
+  constexpr size_t kPlainShape = 5;  // corners of a slice, box or cell
+  if (prim.fringe_width) return *prim.fringe_width;
+  double& width = prim.fringe_width.emplace(HUGE_VAL);
+  const double trap = VeGetCurDefaultSpreadWidth(kNormalWidth);
+  const GPS_box box = veClipCPrim(prim);
+  if (!prim.object || vePrimIsIndeterminate(prim) || vePrimText(prim) || prim.has_object_width() ||
+      std::min(box.width(), box.height()) < kLarge * trap ||
+      VeGetPrimPath({&prim}).path->segments().size() <= kPlainShape) {
+    return width;
+  }
   const VeBand& contour = veBandOf(prim, *ve().current_vp);
-  const bool is_fringe =
-      !contour.has_room && contour.width < VeGetCurDefaultSpreadWidth(kNormalWidth);
-  return is_fringe ? contour.width : HUGE_VAL;
+  if (!contour.has_room && contour.width < trap) width = contour.width;
+  return width;
 }
 
 // Of a line, of which a trap takes no more than a share. `may_hide` tells whether it matters what
