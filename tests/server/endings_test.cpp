@@ -493,6 +493,7 @@ TEST(Endings, AFileThatStaysGivesItsPagesOnce) {
   server.drop("next", "%!\n0 0 9 9 rectfill showpage");
   server.start();
   server.wait_for("File \"next\" gave");
+  server.wait_for("of job 3 is out");
   server.stop();
   said += server.said();
   EXPECT_EQ(server.files("Spool"), std::vector<std::string>{"plain"}) << said;
