@@ -467,9 +467,8 @@ class SpeckTraps {
         colour &&
         (is_opaque != has_opaque(*colour) ? is_opaque : colour->density <= colour_.density);
     // What grows into an opaque ink is seen: black would close gold lettering.
-    constexpr float kAsBlack = 1.6f;
     const bool eats_opaque = colour && is_opaque != has_opaque(*colour) &&
-                             (in_specks ? *colour : colour_).density >= kAsBlack;
+                             (in_specks ? *colour : colour_).is_as_dark_as_black();
     const bool keeps_tone = is_tone_ && !is_above(run_.objects.number_of(other)) &&
                             !(colour && is_solid_black(*colour, run_));
     const bool trapped =

@@ -83,6 +83,8 @@ struct trap_colour {
   bool merges = false;         // of a picture, some of which has the colour of its ground
 
   bool leaves_inks() const { return overprints || spares_layers; }
+  // Where an opaque ink runs over it, or it over that, everybody sees it.
+  bool is_as_dark_as_black() const { return density >= 1.6f; }
 };
 
 struct trap_glyph {

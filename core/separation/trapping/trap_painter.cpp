@@ -187,11 +187,11 @@ bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
 
 // Of the opaque inks, those that cover what lies below them. On black even pale ones are seen.
 bool TrapPainter::find_metals_below(InkSet& metals) {
-  constexpr float kCovers = .5, kAsBlack = 1.6f;
-  if (objects_.colour(selected_->colour)->density >= kAsBlack) {
+  if (objects_.colour(selected_->colour)->is_as_dark_as_black()) {
     metals = kAllInks;
     return true;
   }
+  constexpr float kCovers = .5;
   constexpr double kAllButLines = .9;  // a scan is solid in these alone
   if (metals_below_ && metals_below_->first == selected_) {
     metals = metals_below_->second;
