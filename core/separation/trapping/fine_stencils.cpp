@@ -840,7 +840,7 @@ bool find_specks(const trap_object& object, bool black, const Reach& reach, Spec
 bool judge(zone_run& run, const trap_object& object, bool black, const Reach& reach,
            Specks& specks) {
   if (!find_specks(object, black, reach, specks)) return false;
-  if (specks.thin && !black) {
+  if (specks.thin && !black && !object.is_varied()) {
     specks.are_fine = true;
   } else if (specks.coarse) {
     constexpr int64_t kFewStairs = 50'000, kMostStairs = 500'000;

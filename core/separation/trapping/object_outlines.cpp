@@ -743,13 +743,78 @@ bool is_drawing(const dl_object& object) {
          static_cast<const dl_fill&>(object).edges->run_count > kManyEdges;
 }
 
+namespace {
+
+constexpr size_t kMostPolygons = 1000;
+
+struct ApartShape {
+  pixel_box box;
+  bool goes_left;  // round its inside
+  std::vector<polygon_point> polygons;
+};
+
+// Those that lie clear of each other; none where there are too many. `lines` counts the polygons
+// that are as long and thin as letters aren't.
+std::vector<ApartShape> shapes_apart(std::span<const polygon_point> all, FillFlags rule,
+                                     size_t& lines) {
+  std::vector<ApartShape> outlines, found;
+  const bool is_few = for_polygons(all, [&](std::span<const polygon_point> polygon) {
+    ApartShape shape = {kNoPixels, false, {polygon.begin(), polygon.end()}};
+    int64_t area = 0;
+    const polygon_point* last = &polygon.back();
+    for (const polygon_point& point : polygon) {
+      shape.box = unite(shape.box, {point.x, point.y, point.x, point.y});
+      area += int64_t(last->x) * point.y - int64_t(point.x) * last->y;
+      last = &point;
+    }
+    shape.goes_left = area < 0;
+    constexpr int64_t kLong = 10;  // times as its width
+    const int64_t side = std::max(shape.box.x2 - shape.box.x1, shape.box.y2 - shape.box.y1);
+    lines += std::abs(area) / 2 * kLong < side * side;
+    outlines.push_back(std::move(shape));
+    return outlines.size() <= kMostPolygons;
+  });
+  if (!is_few) return {};
+  // Some fonts write the holes first, which could then go to another letter.
+  std::ranges::stable_sort(outlines, std::greater(),
+                           [](const ApartShape& shape) { return pixels_in(shape.box); });
+  for (ApartShape& shape : outlines) {
+    // Slanted letters reach into each other's boxes, and holes lie in their letter's.
+    const auto are_apart = [&](const ApartShape& other, const pixel_box& near, bool goes_left) {
+      pixel_box both;
+      return !intersect(other.box, near, both) ||
+             (!(rule & kFillEvenOdd) && other.goes_left == goes_left && both != other.box &&
+              both != near);
+    };
+    // A hole may lie in the boxes of two letters, and only one of them is its own.
+    const auto is_apart = [&, own = shape.box,
+                           goes_left = shape.goes_left](const ApartShape& other) {
+      return are_apart(other, shape.box, shape.goes_left) && are_apart(other, own, goes_left);
+    };
+    for (auto near = found.begin();
+         (near = std::ranges::find_if_not(found, is_apart)) != found.end();) {
+      if (unite(near->box, shape.box) == near->box) shape.goes_left = near->goes_left;
+      shape.box = unite(shape.box, near->box);  // it may reach others now
+      if (shape.polygons.size() < near->polygons.size()) shape.polygons.swap(near->polygons);
+      shape.polygons.insert(shape.polygons.end(), near->polygons.begin(), near->polygons.end());
+      found.erase(near);
+    }
+    found.push_back(std::move(shape));
+  }
+  return found;
+}
+
+bool edges_of_shapes(std::span<const ApartShape> found, const pixel_box& box,
+                     std::vector<edge_list*>& shapes) {
+  if (found.size() < 2) return true;
+  return std::ranges::all_of(found, [&](const ApartShape& shape) {
+    return edges_around(shape.polygons, box, shapes.emplace_back());
+  });
+}
+
+}  // namespace
+
 bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
-  constexpr size_t kMostPolygons = 1000;
-  struct Shape {
-    pixel_box box;
-    bool goes_left;  // round its inside
-    std::vector<polygon_point> polygons;
-  };
   const pixel_box& box = fill.state->clip->box;
   PixelPolygons all;
   if (!edge_list_for_trap_walk(*fill.edges, box, all)) return false;
@@ -767,57 +832,21 @@ bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes) {
     if (!edge_list_bounds(*fill.edges, box, bounds) || pixels_in(bounds) > kLineOfText) return true;
     if (!trace_pixels(bounds, false, paint, all)) return false;
   }
-  std::vector<Shape> outlines, found;
   size_t lines = 0;
-  const bool is_few = for_polygons(std::span(all), [&](std::span<const polygon_point> polygon) {
-    Shape shape = {kNoPixels, false, {polygon.begin(), polygon.end()}};
-    int64_t area = 0;
-    const polygon_point* last = &polygon.back();
-    for (const polygon_point& point : polygon) {
-      shape.box = unite(shape.box, {point.x, point.y, point.x, point.y});
-      area += int64_t(last->x) * point.y - int64_t(point.x) * last->y;
-      last = &point;
-    }
-    shape.goes_left = area < 0;
-    constexpr int64_t kLong = 10;  // times as its width: letters aren't
-    const int64_t side = std::max(shape.box.x2 - shape.box.x1, shape.box.y2 - shape.box.y1);
-    lines += std::abs(area) / 2 * kLong < side * side;
-    outlines.push_back(std::move(shape));
-    return outlines.size() <= kMostPolygons;
-  });
-  if (!is_few) return true;
-  // Some fonts write the holes first, which could then go to another letter.
-  std::ranges::stable_sort(outlines, std::greater(),
-                           [](const Shape& shape) { return pixels_in(shape.box); });
-  for (Shape& shape : outlines) {
-    // Slanted letters reach into each other's boxes, and holes lie in their letter's.
-    const auto are_apart = [&](const Shape& other, const pixel_box& near, bool goes_left) {
-      pixel_box both;
-      return !intersect(other.box, near, both) ||
-             (!(fill.rule & kFillEvenOdd) && other.goes_left == goes_left && both != other.box &&
-              both != near);
-    };
-    // A hole may lie in the boxes of two letters, and only one of them is its own.
-    const auto is_apart = [&, own = shape.box, goes_left = shape.goes_left](const Shape& other) {
-      return are_apart(other, shape.box, shape.goes_left) && are_apart(other, own, goes_left);
-    };
-    for (auto near = found.begin();
-         (near = std::ranges::find_if_not(found, is_apart)) != found.end();) {
-      if (unite(near->box, shape.box) == near->box) shape.goes_left = near->goes_left;
-      shape.box = unite(shape.box, near->box);  // it may reach others now
-      if (shape.polygons.size() < near->polygons.size()) shape.polygons.swap(near->polygons);
-      shape.polygons.insert(shape.polygons.end(), near->polygons.begin(), near->polygons.end());
-      found.erase(near);
-    }
-    found.push_back(std::move(shape));
-  }
-  if (found.size() < 2) return true;
+  const std::vector<ApartShape> found = shapes_apart(all, fill.rule, lines);
   // What an engraving takes of a trap goes by the gaps between its lines.
   if (is_drawing(fill) && 2 * lines > count) return true;
-  for (const Shape& shape : found) {
-    if (!edges_around(shape.polygons, box, shapes.emplace_back())) return false;
-  }
-  return true;
+  return edges_of_shapes(found, box, shapes);
+}
+
+bool shapes_of_picture(const dl_member& picture, std::vector<edge_list*>& shapes) {
+  PixelPolygons all;
+  const auto paint = [&](RenderContext& context) {
+    return CoverPainter(context, nullptr).paint(*picture.object);
+  };
+  if (!trace_pixels(picture.bounds, false, paint, all)) return false;
+  size_t lines = 0;
+  return edges_of_shapes(shapes_apart(all, kFillNonzero, lines), picture.bounds, shapes);
 }
 
 bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground& ground,

@@ -79,6 +79,8 @@ bool is_drawing(const dl_object& object);
 // The edges of its shapes that lie clear of each other, such as the letters of a word; none where
 // it is one shape, has thousands of outlines, or is an engraving. They lie in the page's pool.
 [[nodiscard]] bool shapes_of_fill(const dl_fill& fill, std::vector<edge_list*>& shapes);
+// The same of what a mask or a clip leaves of a picture.
+[[nodiscard]] bool shapes_of_picture(const dl_member& picture, std::vector<edge_list*>& shapes);
 
 // What a trap lies on.
 struct trap_ground {

@@ -18,6 +18,7 @@
 #include "core/separation/trapping/engravings.h"
 #include "core/separation/trapping/line_crossings.h"
 #include "core/separation/trapping/object_outlines.h"
+#include "core/separation/trapping/picture_parts.h"
 #include "core/separation/trapping/repeated_artwork.h"
 #include "core/separation/trapping/trap_zones.h"
 
@@ -315,8 +316,9 @@ bool TrapObjects::add_piece(const dl_member& member) {
     return pieces_.push({box, member.bounds});
   }
   std::vector<edge_list*> shapes;
+  const dl_pattern* pattern = object.state->pattern;
   if (object.kind == DlKind::fill && object.trap_role == TrapRole::shape &&
-      !object.state->pattern && intersect(pictured_, member.bounds, both) &&
+      (pattern ? !pattern->repeats : intersect(pictured_, member.bounds, both)) &&
       !shapes_of_fill(static_cast<const dl_fill&>(object), shapes)) {
     return false;
   }
@@ -336,7 +338,10 @@ bool TrapObjects::collect(const pixel_box& page) {
   for (dl_member_block* block = dl_page_objects().first; block; block = block->next) {
     for (const dl_member& member : block->members()) {
       const size_t before = pieces_.size();
-      if (!add_repeated_artwork(store_, member, pieces_)) return false;
+      if (!add_repeated_artwork(store_, member, pieces_) ||
+          !add_picture_parts(store_, member, pieces_)) {
+        return false;
+      }
       if (pieces_.size() == before && !add_piece(member)) return false;
     }
   }

@@ -1,0 +1,85 @@
+// Parts share the samples, and differ by their clip.
+#include "core/separation/trapping/picture_parts.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "core/dl/objects.h"
+#include "core/images/image_record.h"
+#include "core/separation/trapping/object_outlines.h"
+
+namespace rip {
+
+namespace {
+
+bool leaves_parts(const dl_clip_element* clip) {
+  const auto starts = [](const edge_chain& chain) { return chain.starts_piece; };
+  for (; clip; clip = clip->parent) {
+    const std::span chains(clip->shape->chains(), clip->shape->chain_count);
+    if (clip->outside || std::ranges::count_if(chains, starts) > 1) return true;
+  }
+  return false;
+}
+
+bool may_have_parts(const dl_object& object) {
+  if (!object.state || object.state->pattern || object.trap_role == TrapRole::inert) return false;
+  const dl_clip_element* clip = object.state->clip->shapes();
+  if (object.kind == DlKind::group) return clip_of_outline(object) && leaves_parts(clip);
+  if (object.kind != DlKind::image) return false;
+  const image_dl_record& record = *static_cast<const dl_image&>(object).record;
+  return record.mask || record.expander.transparent || leaves_parts(clip);
+}
+
+bool cut(TrapStore& store, dl_object& object, const trap_clip& clip, dl_object*& part);
+
+// All of them have the clip of their group.
+bool cut_members(TrapStore& store, const trap_clip& clip, dl_member_list& members) {
+  std::vector<dl_member> cut_ones;
+  for (dl_member_block* block = members.first; block; block = block->next) {
+    for (const dl_member& member : block->members()) {
+      pixel_box box;
+      if (!intersect(member.bounds, clip.box, box)) continue;
+      dl_object* part;
+      if (!cut(store, *member.object, clip, part)) return false;
+      cut_ones.push_back({part, box});
+    }
+  }
+  const size_t size = sizeof(dl_member_block) + cut_ones.size() * sizeof(dl_member);
+  void* memory = mm_alloc(store.pool(), size);
+  if (!memory) return false;
+  const auto count = static_cast<uint32_t>(cut_ones.size());
+  auto* block = new (memory) dl_member_block{nullptr, clip.box, count, count};
+  std::ranges::copy(cut_ones, block->members().begin());
+  members = {block, block, clip.box};
+  return true;
+}
+
+bool cut(TrapStore& store, dl_object& object, const trap_clip& clip, dl_object*& part) {
+  part = dl_object_alias(store.pool(), object);
+  return part && (part->state = clip.state_like(store, part->state)) &&
+         (part->kind != DlKind::group ||
+          cut_members(store, clip, static_cast<dl_group*>(part)->members));
+}
+
+}  // namespace
+
+bool add_picture_parts(TrapStore& store, const dl_member& picture,
+                       GrowingArray<dl_member, 1>& all) {
+  std::vector<edge_list*> shapes;
+  if (!may_have_parts(*picture.object)) return true;
+  if (!shapes_of_picture(picture, shapes)) return false;
+  for (edge_list* edges : shapes) {
+    trap_clip clip = {picture.bounds, picture.object->state->clip->shapes()};
+    if (!store.keep(edges)) return false;
+    if (!edges || !edge_list_bounds(*edges, picture.bounds, clip.box)) continue;
+    dl_object* part;
+    if (!clip.add(store, *edges, kFillNonzero, false) || !cut(store, *picture.object, clip, part) ||
+        !all.push({part, clip.box})) {
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace rip
