@@ -432,7 +432,8 @@ struct trap_callback_table {
   int32_t (*trapcb_color_has_nontransparent)(void* context, TrapColour colour, int32_t* flag);
   // Against its name: 1 when the colour overprints and lacks a separation. Its answer is 1, and 1
   // more where nothing but a layer such as white shows through, 2 on a page of joined plates, and 4
-  // for a colour without process inks.
+  // for a colour without process inks. Of a picture's common colour there are 8 more where some of
+  // it has the colour of its ground, and 16 where its edge has one colour, which is the next one.
   int32_t (*trapcb_color_knocks_out)(void* context, TrapColour colour, int32_t* flag);
   int32_t (*trapcb_color_has_opaque)(void* context, TrapColour colour, int32_t* flag);
   int32_t (*trapcb_color_only_transparent)(void* context, TrapColour colour, int32_t* flag);

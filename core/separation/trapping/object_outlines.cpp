@@ -926,6 +926,35 @@ bool sample_shape(std::span<const dl_member> shape, const pixel_box& box, ShapeS
   return find_runs();
 }
 
+bool sample_rim(std::span<const dl_member> shape, const pixel_box& box, ShapeSample& sample) {
+  constexpr int32_t kFirst = 1, kLast = 3;  // pixels from the edge
+  if (!sample_shape(shape, {box.x1, box.y1 + kFirst, box.x2, box.y2 - kFirst}, sample))
+    return false;
+  sample.rows.front().y = box.y1 + kLast - 1;
+  sample.rows.back().y = box.y2 - kLast + 1;
+  for (SampledRow& row : sample.rows) {
+    const bool is_end = &row == &sample.rows.front() || &row == &sample.rows.back();
+    std::vector<PixelStretch> runs;
+    const auto add = [&](int32_t, int32_t x1, int32_t x2) {
+      const int32_t across = x2 - x1 - 2 * kLast;
+      if (across < 0) return;
+      for (int32_t eighth = 0; eighth <= 8; eighth += is_end ? 1 : 8) {
+        const int32_t x = x1 + kFirst + across * eighth / 8;
+        runs.push_back({x, x + kLast - kFirst});
+      }
+    };
+    for (const dl_member& piece : shape) {
+      pixel_box part;
+      if (intersect(piece.bounds, {box.x1, row.y, box.x2, row.y}, part) &&
+          !for_runs_of_object(*piece.object, part, add)) {
+        return false;
+      }
+    }
+    row.runs = std::move(runs);
+  }
+  return true;
+}
+
 bool density_below(const ShapeSample& shape, const trap_ground& ground, double share,
                    float& density) {
   const auto paint = [&](CoverPainter& painter) {

@@ -109,6 +109,9 @@ struct ShapeSample {
 };
 [[nodiscard]] bool sample_shape(std::span<const dl_member> shape, const pixel_box& box,
                                 ShapeSample& sample);
+// The same of the pixels along its edge alone.
+[[nodiscard]] bool sample_rim(std::span<const dl_member> shape, const pixel_box& box,
+                              ShapeSample& sample);
 
 // How dense the ground is below a shape, where that `share` of it is lighter; or `kNoDensity`
 // without a ground.

@@ -342,12 +342,13 @@ int32_t about_colour(void*, TrapColour number, Place* place) {
 
 // Any answer above 0 is a success, so it can tell what the flag has no room for.
 int32_t trapcb_color_knocks_out(void*, TrapColour number, int32_t* flag) {
-  constexpr int32_t kSparesLayers = 1, kIsJoined = 2, kOnlySpotInks = 4, kMerges = 8;
+  constexpr int32_t kSparesLayers = 1, kIsJoined = 2, kOnlySpotInks = 4, kMerges = 8, kHasRim = 16;
   const trap_colour* colour = colour_of(number);
   if (!colour || !answer(flag, colour->overprints)) return answer(false);
   const auto is_process = [](auto& ink, float tint) { return tint > 0 && ink.process; };
   return 1 + kSparesLayers * colour->spares_layers + kIsJoined * dl_page.has_joined_plates +
-         kOnlySpotInks * (find_ink(*colour, is_process) < 0) + kMerges * colour->merges;
+         kOnlySpotInks * (find_ink(*colour, is_process) < 0) + kMerges * colour->merges +
+         kHasRim * colour->has_rim;
 }
 
 int32_t trapcb_colors_equal(void*, TrapColour one, TrapColour other, int32_t* flag) {

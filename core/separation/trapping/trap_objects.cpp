@@ -706,7 +706,9 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   varied.common_colour = colours_.size() + 1;
   const trap_colour merged_into = colour.merges ? *panel : trap_colour();  // which may move now
   if (!colours_.push(colour)) return false;
-  if (is_photograph(varied)) return !colour.merges || colours_.push(merged_into);
+  if (is_photograph(varied)) {
+    return colour.merges ? colours_.push(merged_into) : add_rim(varied, ground, colour);
+  }
   float* strongest = pool_array<float>(pool_, inks_.size() + 1).release();
   if (!strongest) return false;
   // Of a pattern's cell only the middle is known, and anything may show through.
@@ -719,6 +721,35 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     strongest[i] = is_known ? inks_[i].tint_of(density) : 1;
   }
   return colours_.push({{strongest, inks_.size()}, 0, false, false});
+}
+
+// Such as the gold round a crest, or the white round a logo that was cut out as a box. It lies
+// behind the common colour.
+bool TrapObjects::add_rim(const trap_object& picture, const GroundObjects& ground,
+                          const trap_colour& common) {
+  constexpr double kFew = 1 / 8.0;
+  constexpr float kSame = 0.08f;
+  ShapeSample pixels;
+  float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
+  if (!tints || !sample_rim(picture.pieces, picture.box, pixels)) return false;
+  trap_colour rim = common;
+  rim.tints = {tints, inks_.size()};
+  rim.density = 0;
+  for (size_t i = 0; i < inks_.size(); ++i) {
+    const auto find = [&](double share, float& tint) {
+      float density;
+      if (!density_below(pixels, {ground, {&inks_[i], 1}, 0}, share, density)) return false;
+      tint = density == kNoDensity ? -1 : inks_[i].tint_of(density);
+      return true;
+    };
+    float least, most;
+    if (!find(kFew, least) || !find(0.5, tints[i]) || !find(1 - kFew, most)) return false;
+    if (least < 0 || most - least > kSame) return true;
+    if (common.tints[i] == SpreadColor::kAbsent) tints[i] = SpreadColor::kAbsent;
+    rim.density += inks_[i].density_of(std::max(tints[i], 0.0f));
+  }
+  colours_[picture.common_colour - 1].has_rim = true;
+  return colours_.push(rim);
 }
 
 bool TrapObjects::has_ink_somewhere(trap_object& varied, size_t ink) const {

@@ -81,6 +81,7 @@ struct trap_colour {
   InkSet underbase = 0;        // of its objects; these inks are absent
   bool spares_layers = false;  // what it leaves alone is a layer below all, such as white
   bool merges = false;         // of a picture, some of which has the colour of its ground
+  bool has_rim = false;        // of a picture, whose edge has one colour
 
   bool leaves_inks() const { return overprints || spares_layers; }
   // Where an opaque ink runs over it, or it over that, everybody sees it.
@@ -163,6 +164,7 @@ class TrapObjects {
   // The topmost flat colour that lies under much of it and goes on beside it, or null.
   const trap_colour* panel_below(const trap_object& object);
   bool add_colour(const KnownColour& known);
+  bool add_rim(const trap_object& picture, const GroundObjects& ground, const trap_colour& common);
   bool find_merging(const ShapeSample& varied, const GroundObjects& ground,
                     const trap_colour& panel, bool& merges);
 

@@ -24,6 +24,7 @@ enum VeBoxKind { kSimpleBox, kZoneBox, kCroppedBox };
 struct VeWidths {
   double narrow = HUGE_VAL;  // a good part of it is no wider
   double finest = 0;         // hardly any of it is narrower
+  bool is_whole = true;      // no strip or tile of a picture
 };
 
 // Shapes in a fill that may be letters, and how large the largest of all its shapes is.

@@ -53,6 +53,11 @@ class RipColour {
   bool has_only_spot_inks() const { return details() & 4; }
   // Of a picture, some of which has the colour of its ground.
   bool merges() const { return details() & 8; }
+  // Of a picture, the one colour that its edge has.
+  std::optional<RipColour> rim() const {
+    if (!(details() & 16)) return {};
+    return RipColour(handle_ + 1);
+  }
   // Nothing below it shows.
   bool hides_all() const { return !overprints(); }
   bool has_same_tints(RipColour other) const;

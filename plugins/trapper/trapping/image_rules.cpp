@@ -342,7 +342,7 @@ VeWidths widths_of(VePrim& image, VeVp& viewport) {
   shape.path.make_private().transform({0, 1, 1, 0, 0, 0});
   const VeWidths down = widths_of(shape);
   const VeWidths widths = {std::min(across.narrow, down.narrow),
-                           std::min(across.finest, down.finest)};
+                           std::min(across.finest, down.finest), is_whole};
   for (VePrim* piece : pieces) piece->widths = widths;
   if (is_whole) viewport.known_widths.back().widths = widths;
   return widths;
@@ -494,20 +494,23 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   constexpr double kManyTraps = 32, kSomeTraps = 16;
   const VeWidths widths = widths_of(info.upper(), viewport);
   const double trap = VeGetCurDefaultSpreadWidth(kImageWidth);
-  if (widths.narrow > kManyTraps * trap) return false;
   const RipColour common = common_colour(info.upper());
-  if (common.merges()) return false;
-  if (is_nearly_white(common) && widths.finest > kSomeTraps * trap) return false;
+  const std::optional<RipColour> rim = widths.is_whole ? common.rim() : std::nullopt;
+  if (!rim) {
+    if (widths.narrow > kManyTraps * trap || common.merges()) return false;
+    if (is_nearly_white(common) && widths.finest > kSomeTraps * trap) return false;
+  }
   info.ends_dark = vePrimIsGradient(info.upper()) && ends_dark(common);
-  const float density = veDensityOnGround(info.lower(), info.upper(), common, viewport);
-  if (common.density() >= density && !flat.has_opaque()) return false;
+  const RipColour edge = rim.value_or(common);
+  const float density = veDensityOnGround(info.lower(), info.upper(), edge, viewport);
+  if (edge.density() >= density && !flat.has_opaque()) return false;
   // Round a dark one with a few light parts a rim of these would show.
   constexpr float kMuchDarker = 2.5f;
-  if (vePrimIsRaster(info.upper()) && veDensityBelow(info.upper()) > kMuchDarker * density &&
-      !flat.has_opaque()) {
+  if (!rim && vePrimIsRaster(info.upper()) &&
+      veDensityBelow(info.upper()) > kMuchDarker * density && !flat.has_opaque()) {
     return false;
   }
-  image = common;
+  image = edge;
   return true;
 }
 
