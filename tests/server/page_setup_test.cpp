@@ -173,6 +173,38 @@ TEST(PageSetup, GivesDrawingsTheirSizeByTheFeatureInTheManual) {
   }
 }
 
+// They watch the cells of patterns, too, where there is no page and perhaps no colour.
+TEST(PageSetup, PrintsPatternsWithTheHooksInTheManual) {
+  Server server;
+  int features = 0;
+  for (const fs::directory_entry& page : fs::directory_iterator(in_project("docs"))) {
+    if (page.path().extension() != ".md") continue;
+    std::ifstream stream(page.path());
+    std::string line, feature;
+    while (std::getline(stream, line)) {
+      if (line == "    %!PS" || (!feature.empty() && (line.empty() || line.starts_with("    ")))) {
+        feature += line + "\n";
+        continue;
+      }
+      if (feature.find("setdlhooks") != feature.npos) {
+        server.drop(page.path().stem().string() + std::to_string(++features), feature + R"(
+          /cell { pop 0 0 9 9 rectfill 1 1 moveto 8 8 lineto stroke
+                  /Courier 9 selectfont 1 1 moveto (A) show } bind def
+          /pattern { 7 dict begin /PaintType exch def /PaintProc exch def /PatternType 1 def
+                     /TilingType 1 def /BBox [ 0 0 9 9 ] def /XStep 9 def /YStep 9 def
+                     currentdict end matrix makepattern } def
+          { 1 setgray cell } 1 pattern setpattern 0 0 40 40 rectfill
+          [ /Pattern /DeviceRGB ] setcolorspace .2 .2 .2 /cell load 2 pattern setcolor
+          0 50 40 40 rectfill showpage)");
+      }
+      feature.clear();
+    }
+  }
+  const std::string said = server.run();
+  EXPECT_GT(features, 5);
+  EXPECT_EQ(server.files("Output").size(), size_t(features)) << lines_after(said, "%%");
+}
+
 TEST(PageSetup, GivesAPlateForEachInk) {
   const std::string kPlate = "\n0 0 9 9 rectfill showpage\n";
   std::string yes = "/ColorantList [ ";
