@@ -102,7 +102,7 @@ class Cell {
     const dl_object& object = *member.object;
     const dl_clip_element& clip = *object.state->clip;
     Mark& mark = marks_.emplace_back(member);
-    mark.is_cut = touches_sides(member.bounds, clip.box);
+    mark.is_cut = !clip.shapes() && touches_sides(member.bounds, clip.box);
     const bool is_whole_fill = object.kind == DlKind::fill && !mark.is_cut;
     if (!is_whole_fill || clip.shapes()) {
       if (!trace(object, member.bounds, mark)) return false;
