@@ -232,6 +232,15 @@ bool is_round_end(const Vec<Piece>& pieces) {
   });
 }
 
+// To what ends there.
+void narrow_round_end(Vec<Piece>& pieces, const Vec<Piece>& ends) {
+  const GPS_point end = pieces.front().from;
+  for (const Piece& last : ends) {
+    if (std::min(length(last.from - end), length(last.to - end)) >= 2 * rip_pixel()) continue;
+    for (Piece& piece : pieces) piece.line_width = std::min(piece.line_width, last.line_width);
+  }
+}
+
 // Where two gaps cross, one looks along the other.
 void level_peaks(Vec<Piece>& pieces, double longest) {
   const auto are_alike = [](const Piece& one, const Piece& next) {
@@ -505,13 +514,9 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
       edge, -1, line_width, 2 * reach, look,
       [&](Vec<Piece>& pieces) {
         if (is_round_end(pieces)) {
-          const GPS_point end = pieces.front().from;
-          double width = width_at_crossing(end);
-          for (const Piece& last : ends) {
-            if (std::min(length(last.from - end), length(last.to - end)) < 2 * rip_pixel())
-              width = std::min(width, last.line_width);
-          }
+          const double width = width_at_crossing(pieces.front().from);
           for (Piece& piece : pieces) piece.line_width = width;
+          narrow_round_end(pieces, ends);
           return;
         }
         const auto narrows = std::ranges::adjacent_find(pieces, std::greater(), &Piece::line_width);
@@ -524,6 +529,53 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
           if (end.line_width < line_width) ends.push_back(end);
       },
       kCorner);
+}
+
+Map<double, PathRef> veDivideByShadows(const VeSpreadInfo& info, const PathRef& edge,
+                                       double line_width, VeVp& viewport) {
+  constexpr double kWidths = 8;  // lest each piece has its own
+  const double reach = line_width / (info.centre_line ? 1 : 2),
+               share = ve().params.trap_width_ratio_limit;
+  // The same shape, of which not even half shows.
+  const auto is_shadow = [](VePrim& prim, VePrim& shape) {
+    const GPS_box own = veClipCPrim(prim), box = veClipCPrim(shape);
+    const GPS_point way = own.centre() - box.centre();
+    return std::abs(own.width() - box.width()) < 2 * rip_pixel() &&
+           std::abs(own.height() - box.height()) < 2 * rip_pixel() && length(way) > rip_pixel() &&
+           2 * std::abs(way.x) < box.width() && 2 * std::abs(way.y) < box.height();
+  };
+  const bool is_lower = is_shadow(info.lower(), info.upper());
+  VePrim& shadow = is_lower ? info.lower() : info.upper();
+  if (!(share > 0) || reach < std::max(1.5, 4 * share) * rip_pixel() ||
+      (&shadow != &info.receiver && !info.centre_line) || shadow.has_object_width() ||
+      vePrimIsIndeterminate(info.spreader) || vePrimIsIndeterminate(info.receiver) ||
+      (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)) {
+    return {{line_width, edge}};
+  }
+  VePageGrid& grid = veGrid(viewport);
+  const auto hides_some = [&](VePrim* prim) {
+    return is_shadow(shadow, *prim) && veIsAbove(*prim, shadow, viewport);
+  };
+  if (!is_lower && std::ranges::none_of(grid.near(edge, reach / share), hides_some))
+    return {{line_width, edge}};
+  const auto look = [&](GPS_point p, GPS_point in) {
+    VePrim* beyond = nullptr;
+    const auto [shown, ended] = veFindEnd(reach / share, [&](double at) {
+      VePrim* seen = grid.shown_at(p + in * at);
+      const bool shows = seen == &shadow || (seen && veLookAlike(*seen, shadow));
+      if (!shows) beyond = seen;
+      return shows;
+    });
+    const bool is_strip = ended < HUGE_VAL && (is_lower || (beyond && hides_some(beyond)));
+    const double width = std::ceil(kWidths * shown * share / reach) / kWidths * line_width;
+    return std::pair(false, is_strip ? width : line_width);
+  };
+  Vec<Piece> ends;  // of the chains so far
+  return divide_by_looks(edge, is_lower ? -1 : 1, line_width, reach, look, [&](Vec<Piece>& pieces) {
+    if (is_round_end(pieces)) return narrow_round_end(pieces, ends);
+    ends.push_back(pieces.front());
+    ends.push_back(pieces.back());
+  });
 }
 
 }  // namespace rip::plugin::trapper

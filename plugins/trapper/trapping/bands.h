@@ -22,4 +22,8 @@ Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef
 Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edge,
                                     double line_width, VeVp& viewport);
 
+// What lettering leaves of its hard shadow keeps half of its colour, as a contour does.
+Map<double, PathRef> veDivideByShadows(const VeSpreadInfo& info, const PathRef& edge,
+                                       double line_width, VeVp& viewport);
+
 }  // namespace rip::plugin::trapper

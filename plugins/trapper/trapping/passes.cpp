@@ -119,8 +119,10 @@ void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_
   for (const auto& [whole, rest] : veDivideByThinParts(info, edge, line_width, viewport)) {
     for (const auto& [width, part] : veDivideByBands(info, rest, whole, viewport)) {
       for (const auto& [narrow, islands] : divide_by_islands(info, part, width)) {
-        for (const auto& [own, gaps] : veDivideByGaps(info, islands, narrow, viewport))
-          veStrokeBesideVeils(info, gaps, own + overlap, viewport);
+        for (const auto& [own, gaps] : veDivideByGaps(info, islands, narrow, viewport)) {
+          for (const auto& [least, strips] : veDivideByShadows(info, gaps, own, viewport))
+            veStrokeBesideVeils(info, strips, least + overlap, viewport);
+        }
       }
     }
   }
