@@ -325,6 +325,33 @@ Map<double, PathRef> divide_by_looks(const PathRef& edge, double side, double li
   return parts;
 }
 
+// Of each chain that is closed, how wide what it goes round is; endless for others.
+Vec<double> widths_within(const PathRef& edge) {
+  Vec<double> widths;
+  GPS_point start, at;
+  double twice_area = 0, around = 0;
+  const auto finish = [&] {
+    // Not of round ends, see veAddRoundEnd.
+    const bool is_ring = around > rip_pixel() && at == start;
+    if (!widths.empty())
+      widths.back() = is_ring ? veWidthOfBox(std::abs(twice_area) / 2, around) : HUGE_VAL;
+    twice_area = around = 0;
+  };
+  for (const GPS_segment& segment : edge->segments()) {
+    if (segment.kind == SegmentKind::moveto) {
+      finish();
+      widths.push_back(HUGE_VAL);
+      start = segment.at;
+    } else {
+      twice_area += cross(at - start, segment.at - start);
+      around += length(segment.at - at);
+    }
+    at = segment.at;
+  }
+  finish();
+  return widths;
+}
+
 }  // namespace
 
 const VeBand& veBandOf(VePrim& prim, VeVp& viewport) {
@@ -442,6 +469,27 @@ Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef
     close_gaps(pieces, kThin * reach);
     close_gaps(pieces, 4 * kThin * reach, true);  // as at the tip of a triangle
   });
+}
+
+Map<double, PathRef> veDivideByIslands(const VeSpreadInfo& info, const PathRef& edge,
+                                       double line_width) {
+  constexpr int kWidths = 8;
+  const double reach = line_width / (info.centre_line ? 1 : 2),
+               share = ve().params.trap_width_ratio_limit;
+  if (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)
+    return {{line_width, edge}};
+  const Vec<double> widths = widths_within(edge);
+  if (widths.size() < 2 || !(*std::ranges::min_element(widths) * share < reach))
+    return {{line_width, edge}};
+  Map<double, PathRef> parts;
+  size_t next = 0;
+  veForEachChain(edge, [&](const PathRef& chain) {
+    const double most = std::max(widths[next++] * share, rip_pixel());
+    PathRef& part = parts[line_width * std::min(1., std::ceil(most / reach * kWidths) / kWidths)];
+    if (!part) part = GPS_new_path();
+    part.make_private().append(*chain);
+  });
+  return parts;
 }
 
 Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edge,

@@ -64,61 +64,11 @@ bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewpo
   return !rest.path || veClipToPath(rest, box);
 }
 
-// Of each chain that is closed, how wide what it goes round is; endless for others.
-Vec<double> widths_within(const PathRef& edge) {
-  Vec<double> widths;
-  GPS_point start, at;
-  double twice_area = 0, around = 0;
-  const auto finish = [&] {
-    // Not of round ends, see veAddRoundEnd.
-    const bool is_ring = around > rip_pixel() && at == start;
-    if (!widths.empty())
-      widths.back() = is_ring ? veWidthOfBox(std::abs(twice_area) / 2, around) : HUGE_VAL;
-    twice_area = around = 0;
-  };
-  for (const GPS_segment& segment : edge->segments()) {
-    if (segment.kind == SegmentKind::moveto) {
-      finish();
-      widths.push_back(HUGE_VAL);
-      start = segment.at;
-    } else {
-      twice_area += cross(at - start, segment.at - start);
-      around += length(segment.at - at);
-    }
-    at = segment.at;
-  }
-  finish();
-  return widths;
-}
-
-// By the width of their stroke. Tracing programs write a colour as one path, with all its specks
-// and pinholes: whole traps would make dark spots of them.
-Map<double, PathRef> divide_by_islands(const VeSpreadInfo& info, const PathRef& edge,
-                                       double line_width) {
-  constexpr int kWidths = 8;
-  const double reach = line_width / (info.centre_line ? 1 : 2),
-               share = ve().params.trap_width_ratio_limit;
-  if (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)
-    return {{line_width, edge}};
-  const Vec<double> widths = widths_within(edge);
-  if (widths.size() < 2 || !(*std::ranges::min_element(widths) * share < reach))
-    return {{line_width, edge}};
-  Map<double, PathRef> parts;
-  size_t next = 0;
-  veForEachChain(edge, [&](const PathRef& chain) {
-    const double most = std::max(widths[next++] * share, rip_pixel());
-    PathRef& part = parts[line_width * std::min(1., std::ceil(most / reach * kWidths) / kWidths)];
-    if (!part) part = GPS_new_path();
-    part.make_private().append(*chain);
-  });
-  return parts;
-}
-
 void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                      double overlap, VeVp& viewport) {
   for (const auto& [whole, rest] : veDivideByThinParts(info, edge, line_width, viewport)) {
     for (const auto& [width, part] : veDivideByBands(info, rest, whole, viewport)) {
-      for (const auto& [narrow, islands] : divide_by_islands(info, part, width)) {
+      for (const auto& [narrow, islands] : veDivideByIslands(info, part, width)) {
         for (const auto& [own, gaps] : veDivideByGaps(info, islands, narrow, viewport)) {
           for (const auto& [least, strips] : veDivideByShadows(info, gaps, own, viewport))
             veStrokeBesideVeils(info, strips, least + overlap, viewport);

@@ -7,6 +7,7 @@
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/bands.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/spread_path.h"
@@ -116,9 +117,14 @@ bool is_within_reach(VePrim& prim, const PathRef& edge, double reach, VeVp& view
 VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
   if (!(line_width > 0) || edge->empty()) return {GPS_new_path()};
-  const VeOutline stroke = {is_within_reach(info.receiver, edge, line_width / 2, viewport)
-                                ? GPS_box_path(veClipCPrim(info.receiver).grown(1))
-                                : ve_stroke_outline(edge, line_width)};
+  const Map<double, PathRef> parts = veDivideByIslands(info, edge, line_width);
+  VeOutline stroke = {GPS_new_path()};
+  if (parts.contains(line_width) && parts.size() == 1 &&
+      is_within_reach(info.receiver, edge, line_width / 2, viewport)) {
+    stroke.path = GPS_box_path(veClipCPrim(info.receiver).grown(1));
+  } else {
+    for (const auto& [width, part] : parts) stroke.path->append(*ve_stroke_outline(part, width));
+  }
   const VeOutline image = veGetClippedPrimPath({&info.spreader}, viewport);
   const GPS_cut below = GPS_cut_path(image.path, stroke.path->box().grown(1));
   if (below.covers_all(image.rule)) return stroke;
