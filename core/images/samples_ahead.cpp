@@ -15,19 +15,16 @@ namespace rip {
 
 namespace {
 
-constexpr size_t kParts = 3;            // of a colour in RGB
 constexpr int32_t kMostRows = 1 << 20;  // no scan has more
-
-bool is_gray(const auto* color) {
-  return color[0] == color[1] && color[0] == color[2];
-}
 
 bool may_be_gray(const image_args& args) {
   const float* decode = args.decode.get();
-  return args.kind == ImageKind::image && args.space_kind == SpaceKind::device_rgb &&
+  return args.kind == ImageKind::image &&
+         (args.space_kind == SpaceKind::device_rgb ||
+          (args.space_kind == SpaceKind::device_cmyk && (decode[0] == 0 || decode[1] == 0))) &&
          args.sources && args.width > 0 && args.height > 0 && args.height <= kMostRows &&
          int64_t{args.width} * args.components <= kMostSamplesInRow &&
-         std::equal(decode, decode + 4, decode + 2);
+         std::equal(decode, decode + 2 * (args.components - 1), decode + 2);
 }
 
 // The procedure of its pattern runs before the mask is read, and may give its own pictures the very
@@ -46,15 +43,20 @@ bool leave_gray_palette(image_args& args) {
   int components;
   if (!color_space_lookup(space[1], base, components)) return false;
   const ps_object colors = space[3];
-  if (base != SpaceKind::device_rgb || !colors.is(PsType::string) || colors.length % kParts != 0)
-    return true;
-  for (size_t i = 0; i < colors.length; i += kParts) {
-    if (!is_gray(colors.string + i)) return true;
+  if (base != SpaceKind::device_rgb && base != SpaceKind::device_cmyk) return true;
+  const GrayInColor coding(base, 0);
+  const size_t parts = coding.parts;
+  if (!colors.is(PsType::string) || colors.length % parts != 0) return true;
+  for (size_t i = 0; i < colors.length; i += parts) {
+    if (!coding.is_gray(colors.string + i)) return true;
   }
   VmMode local(false);
   ps_object gray, grays;
-  if (!make_array(4, gray) || !make_string(colors.length / kParts, grays)) return false;
-  for (size_t i = 0; i < grays.length; ++i) grays.string[i] = colors.string[i * kParts];
+  if (!make_array(4, gray) || !make_string(colors.length / parts, grays)) return false;
+  for (size_t i = 0; i < grays.length; ++i) {
+    const uint8_t own = colors.string[i * parts + coding.own];
+    grays.string[i] = coding.has_black ? uint8_t(~own) : own;
+  }
   std::copy_n(space, 4, gray.array);
   gray.array[1] = sys_name(sys::DeviceGray);
   gray.array[3] = grays;
@@ -88,6 +90,9 @@ bool SamplesAhead::look(ps_stack& stack, image_args& args) {
   }
   args.ahead = this;
   if (!gray_ || holds_mask) return true;
+  if (coding_.has_black) {
+    for (int i = 0; i < 2; ++i) args.decode[i] = 1 - args.decode[i];
+  }
   args.components = args.source_count = 1;
   args.space_kind = SpaceKind::device_gray;
   args.space = ps_null();
@@ -96,6 +101,8 @@ bool SamplesAhead::look(ps_stack& stack, image_args& args) {
 
 bool SamplesAhead::read(const image_args& args) {
   layout_ = args;
+  const bool is_inverted = args.decode && args.decode[0] != 0;
+  coding_ = GrayInColor(args.space_kind, is_inverted ? (1 << layout_.bits) - 1 : 0);
   const size_t bytes = layout_.bytes(layout_.width);
   row_ = pool_array<uint8_t>(mm_pool_temp, bytes * size_t(layout_.source_count));
   if (!row_ || !unpacker_.allocate(layout_.width, layout_.components, layout_.bits) ||
@@ -117,13 +124,13 @@ bool SamplesAhead::keep_gray() {
   const auto width = size_t(layout_.width);
   unpacker_.run(RowSources(layout_, row_.get()).all(), layout_.width);
   const uint16_t* samples = unpacker_.samples();
-  for (size_t x = 0; x < width && layout_.components == kParts; ++x) {
-    if (!is_gray(samples + x * kParts)) return false;
+  for (size_t x = 0; x < width && layout_.components > 1; ++x) {
+    if (!coding_.is_gray(samples + x * coding_.parts)) return false;
   }
   LowMemoryMode quiet(kSpareMemoryOnly);
   auto gray = pool_array<uint8_t>(mm_pool_temp, (width * size_t(layout_.bits) + 7) / 8);
   if (!gray) return false;
-  unpacker_.split(0, layout_.bits, gray.get());
+  unpacker_.split(layout_.components > 1 ? int32_t(coding_.own) : 0, layout_.bits, gray.get());
   grays_.push_back(std::move(gray));
   return true;
 }
@@ -139,17 +146,26 @@ DataRead SamplesAhead::read_row(uint8_t* row) {
   }
   const PoolArray<uint8_t> gray = std::move(grays_[given_++]);
   const size_t gray_bytes = (width * size_t(layout_.bits) + 7) / 8;
-  if (gray_ || layout_.source_count > 1 || layout_.components == 1) {
-    for (int32_t i = 0; i < (gray_ ? 1 : layout_.source_count); ++i) {
-      std::copy_n(gray.get(), gray_bytes, row + size_t(i) * gray_bytes);
+  const size_t parts = layout_.components > 1 ? coding_.parts : 1;
+  const auto has_gray = [&](size_t part) {
+    return parts == 1 || !coding_.has_black || part == coding_.own;
+  };
+  if (gray_ || layout_.source_count > 1 || parts == 1) {
+    for (size_t i = 0; i < (gray_ ? 1 : size_t(layout_.source_count)); ++i) {
+      uint8_t* source = row + i * gray_bytes;
+      if (gray_ || has_gray(i))
+        std::copy_n(gray.get(), gray_bytes, source);
+      else
+        std::fill_n(source, gray_bytes, coding_.no_ink ? 0xff : 0);
     }
     return DataRead::done;
   }
   uint16_t* samples = unpacker_.samples();
-  for (size_t i = 0; i < kParts; ++i) {
-    unpack_samples(layout_.bits, gray.get(), width, samples + i, kParts);
+  std::fill_n(samples, width * parts, coding_.no_ink);
+  for (size_t i = 0; i < parts; ++i) {
+    if (has_gray(i)) unpack_samples(layout_.bits, gray.get(), width, samples + i, int(parts));
   }
-  pack_samples(layout_.bits, samples, width * kParts, row);
+  pack_samples(layout_.bits, samples, width * parts, row);
   return DataRead::done;
 }
 

@@ -15,6 +15,23 @@
 
 namespace rip {
 
+// Where the gray of a colour in RGB or CMYK is.
+struct GrayInColor {
+  GrayInColor() = default;
+  GrayInColor(SpaceKind space, int no_ink)
+      : has_black(space == SpaceKind::device_cmyk),
+        parts(has_black ? 4 : 3),
+        own(has_black ? 3 : 0),
+        no_ink(uint16_t(no_ink)) {}
+  bool is_gray(const auto* color) const {
+    return color[0] == color[1] && color[0] == color[2] && (!has_black || color[0] == no_ink);
+  }
+
+  bool has_black = false;
+  size_t parts = 3, own = 0;
+  uint16_t no_ink = 0;  // the sample of cyan, magenta and yellow
+};
+
 class SamplesAhead {
  public:
   // Turns the record into that of a gray picture, if it is one. Once something has been read, later
@@ -28,6 +45,7 @@ class SamplesAhead {
   bool keep_gray();
 
   SampleLayout layout_;
+  GrayInColor coding_;
   ImageSources sources_;
   image_unpacker unpacker_;
   std::vector<PoolArray<uint8_t>> grays_;

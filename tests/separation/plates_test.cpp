@@ -506,6 +506,14 @@ TEST_F(PlatesTest, whateverIsGrayOnANamedPlateIsInItsInk) {
       placed + "<40ff80ff20ff> dup dup true 3 colorimage" + mark,
       "[ /Indexed /DeviceRGB 3 <404040808080202020ffffff> ] setcolorspace " + from_dict +
           "/Decode [0 255] /DataSource <000301030203> >> image" + mark,
+      placed + "<000000bf000000000000007f00000000000000df00000000> false 4 colorimage" + mark,
+      placed + "<000000000000> dup dup <bf007f00df00> true 4 colorimage" + mark,
+      "[ /Indexed /DeviceCMYK 3 <000000bf0000007f000000df00000000> ] setcolorspace " + from_dict +
+          "/Decode [0 255] /DataSource <000301030203> >> image" + mark,
+      "/DeviceCMYK setcolorspace " + from_dict +
+          "/Decode [1 0 1 0 1 0 1 0] /DataSource "
+          "<ffffff40ffffffffffffff80ffffffffffffff20ffffffff> >> image" +
+          mark,
       "/% spot " + from_dict + "/Decode [1 0] /DataSource <40ff80ff20ff> >> image" + mark,
       "/All .6 ink 80 80 box /% spot " + from_dict +
           "/Decode [1 0] /DataSource <40ff80ff20ff> >> image grestore ",
@@ -528,7 +536,11 @@ TEST_F(PlatesTest, whateverIsGrayOnANamedPlateIsInItsInk) {
   // Where a colour comes the page has all of it.
   const std::string device = details("/Add true /SeparationStyle 1");
   for (const char* picture : {"<404040808080ffffff202020ff0000404040> false 3 colorimage grestore",
-                              "<4080ff20ff40> <4080ff200040> dup true 3 colorimage grestore"}) {
+                              "<4080ff20ff40> <4080ff200040> dup true 3 colorimage grestore",
+                              "<000000bf0000007f00000000000000df20000000000000bf> false 4 "
+                              "colorimage grestore",
+                              "<000000002000> <000000000000> dup <bf7f00df00bf> true 4 "
+                              "colorimage grestore"}) {
     const Bytes8 wanted = page(device, placed + picture);
     EXPECT_EQ(kept_pages.size(), 4u);
     EXPECT_EQ(page(device, "<< /Separation (Ocker) >> setsystemparams " + placed + picture),
