@@ -153,7 +153,7 @@ DataRead RowReader::interleaved_row() {
   if (result != DataRead::done) return result;
   uint16_t* samples = unpacker_.samples();
   unpack_samples(image_.bits, row_.data(), interleaved_samples(), samples);
-  split_interleaved_mask(samples, image_.width, image_.components, mask_row_.data());
+  split_interleaved_mask(samples, image_.width, image_.components, image_.bits, mask_row_.data());
   pack_samples(image_.bits, samples, size_t(image_.width) * size_t(image_.components), row_.data());
   return outcome(mask_sink_.take(mask_row_.data()));
 }

@@ -49,10 +49,16 @@ void mask_color_row(const mask_color& key, const uint16_t* samples, int32_t pixe
   });
 }
 
-void split_interleaved_mask(uint16_t* samples, int32_t pixels, int32_t components, uint8_t* mask) {
+void split_interleaved_mask(uint16_t* samples, int32_t pixels, int32_t components, int bits,
+                            uint8_t* mask) {
+  // Some write 1 for all bits.
+  unsigned highest = 0;
+  for (int32_t i = 0; i < pixels; ++i)
+    highest = std::max(highest, unsigned{samples[size_t(i) * size_t(components + 1)]});
+  const unsigned least = highest > 1 ? 1u << (bits - 1) : 1;
   const uint16_t* from = samples;
   collect_bits(pixels, mask, [&] {
-    bool set = *from++ != 0;
+    bool set = *from++ >= least;
     for (int32_t i = 0; i < components; ++i) *samples++ = *from++;
     return set;
   });

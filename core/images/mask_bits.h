@@ -1,5 +1,6 @@
 // Masks that lie within an image's own data. Their rows have a bit for each pixel, set where the
-// pixel has the masked colour, or where its mask sample is not 0.
+// pixel has the masked colour, or where its mask sample is at least half of the highest: some
+// programs write soft masks there.
 #pragma once
 
 #include "core/interp/object.h"
@@ -21,6 +22,7 @@ struct mask_color {
 void mask_color_row(const mask_color& key, const uint16_t* samples, int32_t pixels, uint8_t* mask);
 
 // Each pixel has its mask sample first. The other samples move up in place.
-void split_interleaved_mask(uint16_t* samples, int32_t pixels, int32_t components, uint8_t* mask);
+void split_interleaved_mask(uint16_t* samples, int32_t pixels, int32_t components, int bits,
+                            uint8_t* mask);
 
 }  // namespace rip

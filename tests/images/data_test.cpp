@@ -114,7 +114,9 @@ TEST_F(ImagesTest, masksComeInFourWays) {
     return image_dict(4, 2, bits, std::string(more) + " /DataSource " + bytes);
   };
   auto with = [&](const std::string& image) { return picture(4, 2, ground + image); };
-  EXPECT_EQ(with(masked(1, image_dict(4, 2, 4, ""), data(4, "<00f7370f 170f00f7>"))), wanted);
+  EXPECT_EQ(with(masked(1, image_dict(4, 2, 4, ""), data(4, "<00f7970f 870f00f7>"))), wanted);
+  // A soft one ends where it is half covered.
+  EXPECT_EQ(with(masked(1, image_dict(4, 2, 4, ""), data(4, "<30f7f77f 8f7f10f7>"))), wanted);
   EXPECT_EQ(with(masked(2, image_dict(4, 2, 1, ""), data(4, "<60 077f 90 7f07>"))), wanted);
   EXPECT_EQ(with(masked(3, data(1, "<9060>", "/Decode [1 0]"), data(4, "<077f 7f07>"))), wanted);
   EXPECT_EQ(with(data(4, "<077f 7f07>", "/ImageType 4 /MaskColor 7") + "image"), wanted);
