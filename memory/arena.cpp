@@ -167,6 +167,11 @@ bool Arena::machine_has(size_t size) {
   return true;
 }
 
+bool Arena::is_crowded_out() const {
+  return refused_ != SIZE_MAX && platform::monotonic_microseconds() < refused_until_ + 1000000 &&
+         committed_ < platform::memory_limit() / 2;
+}
+
 void Arena::decommit(char* base, size_t size) {
   if (!borrowed_) platform::decommit_pages(base, size);
   committed_ -= size;

@@ -57,6 +57,8 @@ class Arena {
   size_t committed() const { return committed_ + control_.counted(); }
   size_t spare() const { return spare_.total(); }
   size_t size() const { return size_; }
+  // The machine has just refused it memory, of which other programs have more.
+  bool is_crowded_out() const;
   int zone_shift() const { return zone_shift_; }
 
   UnitPool nodes;   // of sets of free ranges

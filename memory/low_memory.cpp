@@ -141,6 +141,10 @@ void* allocate_under_pressure(AllocationAttempt attempt, mm_pool* pool, size_t s
       block = attempt(pool, size);
     }
   }
+  while (!block && !(mm_low_memory_mode & kNoVMerror) && limited_arena->is_crowded_out() &&
+         call_handler(mode, LowMemoryRequest::crowded_out) == LowMemoryAnswer::retry) {
+    block = attempt(pool, size);
+  }
   if (!block) return report_failure();
   // The handler hears of every success while memory is low, to purge when it is safe to.
   if (mm_is_low) call_handler(mode, LowMemoryRequest::succeeded);

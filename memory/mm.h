@@ -158,10 +158,11 @@ class LowMemoryMode {
   uint32_t saved_;
 };
 
-enum class LowMemoryRequest { succeeded = 0, failed = 1 };
+enum class LowMemoryRequest { succeeded = 0, failed = 1, crowded_out = 2 };
 enum class LowMemoryAnswer { exhausted = 1, retry = 2 };
 // Purges something, adds to `mode` the bits of the actions it has exhausted, and says whether to
 // try again. With every purge action barred it takes its last step: VMerror, unless kNoVMerror.
+// When other programs have the machine's memory it is asked whether to wait for that, and does so.
 using LowMemoryHandler = LowMemoryAnswer (*)(uint32_t& mode, LowMemoryRequest request);
 void mm_set_low_handler(LowMemoryHandler handler);
 

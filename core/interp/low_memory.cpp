@@ -5,11 +5,13 @@
 #include <iterator>
 #include <utility>
 
+#include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "memory/mm.h"
+#include "platform/clock.h"
 
 namespace rip {
 namespace {
@@ -115,7 +117,30 @@ constexpr AllocationStep kAllocationSteps[] = {
     {kBarReusableStreams, PurgeAction::reusable_streams, 1, true},
 };
 
+// Other programs may have the memory for a moment, as one that converts a poster. Who allocates is
+// in the middle of something, so nothing else can be done meanwhile. Where they keep it the next
+// failures don't wait.
+LowMemoryAnswer wait_for_other_programs() {
+  constexpr int64_t kSecond = 1000000, kLongest = 30 * kSecond, kRest = 600 * kSecond;
+  static int64_t begin = -kRest, last = -kRest, rests_until = 0;
+  const int64_t now = platform::monotonic_microseconds();
+  if (now < rests_until) return LowMemoryAnswer::exhausted;
+  if (now - std::exchange(last, now) > kSecond) {
+    begin = now;
+    if (host_services.report) {
+      host_services.report("Waiting for memory, which other programs have taken...\n");
+    }
+  }
+  if (now - begin > kLongest) {
+    rests_until = now + kRest;
+    return LowMemoryAnswer::exhausted;
+  }
+  platform::sleep_milliseconds(50);
+  return LowMemoryAnswer::retry;
+}
+
 LowMemoryAnswer purge_for_allocation(uint32_t& mode, LowMemoryRequest request) {
+  if (request == LowMemoryRequest::crowded_out) return wait_for_other_programs();
   if (request == LowMemoryRequest::succeeded) {
     call_attention();  // the next safe point can do more than an allocation may
     return LowMemoryAnswer::exhausted;
