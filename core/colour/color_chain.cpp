@@ -618,7 +618,8 @@ bool color_chain_device_is_identity(const color_chain& chain) {
 
 bool color_chain_is_complex(const color_chain& chain) {
   const color_link* link = after_transparency(chain.first.get());
-  return link && (link->next || !space_is_device(link->from));
+  // A page of house inks has its own procedure for colours of a device, too.
+  return link && (link->next || !space_is_device(link->from) || link->to == SpaceKind::device_n);
 }
 
 bool color_chain_output_colorants(gstate_record& gstate, int color_type,
