@@ -346,21 +346,28 @@ TEST(PageSetup, GivesTheJobItsOptions) {
   }
 }
 
-// Or black text from a PDF file with a press's profile would come as a tint.
+// Or black text from a PDF file with a press's profile would come as a tint, and a gray photograph
+// with that of a press as a paler one.
 TEST(PageSetup, LeavesInksThatHaveAProfile) {
-  Server server;
-  server.set(Server::kProof, "/CSSID 4 /RequiresUCRTrap true");
   const std::string table = "<" + std::string(24, '8') + ">";
-  server.drop("job", "[ /CIEBasedDEFG << /WhitePoint [ .9505 1 1.089 ] /Table [ 2 2 2 2 [ [ " +
-                         table + table +
-                         " ] dup ] ] >> ] "
-                         "setcolorspace 0.2 0.4 0 1 setcolor clippath fill showpage");
-  server.run();
-  ASSERT_EQ(server.files("Output").size(), 1u) << server.said();
-  const TiffFile page(server.dv / "Output/Proof/1. job00.TIF");
-  std::vector<uint8_t> pixel = page.data();
-  pixel.resize(4);
-  EXPECT_EQ(pixel, (std::vector<uint8_t>{51, 102, 0, 255}));
+  const std::pair<std::string, std::vector<uint8_t>> kCases[] = {
+      {"/CIEBasedDEFG << /Table [ 2 2 2 2 [ [ " + table + table +
+           " ] dup ] ] /WhitePoint white >> ] setcolorspace 0.2 0.4 0 1 setcolor",
+       {51, 102, 0, 255}},
+      {"/CIEBasedA << /DecodeA { 1.7 exp } /MatrixA white /WhitePoint white >> ] setcolorspace "
+       "0.4 setcolor",
+       {0, 0, 0, 153}}};
+  for (const auto& [color, wanted] : kCases) {
+    Server server;
+    server.set(Server::kProof, "/CSSID 4 /RequiresUCRTrap true /PreserveMono false");
+    server.drop("job", "/white [ .9505 1 1.089 ] def [ " + color + " clippath fill showpage");
+    server.run();
+    ASSERT_EQ(server.files("Output").size(), 1u) << server.said();
+    const TiffFile page(server.dv / "Output/Proof/1. job00.TIF");
+    std::vector<uint8_t> pixel = page.data();
+    pixel.resize(4);
+    EXPECT_EQ(pixel, wanted) << color;
+  }
 }
 
 TEST(PageSetup, NamesTheFilesThatItDoesNotFind) {
