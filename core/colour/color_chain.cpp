@@ -409,10 +409,23 @@ bool is_meant_as_black(const color_chain_head& head) {
          std::all_of(head.values(), head.values() + 3, [](float value) { return value < kStep; });
 }
 
+// On a page that a job has named as the plate of an ink. Layout programs that manage colours make
+// 0.092 0.090 0.084 of black.
+bool is_meant_as_gray(const color_chain_head& head) {
+  constexpr float kNear = 0.0125f;
+  return head.kind == SpaceKind::device_rgb && head.chain->key.use == ColorUse::paint &&
+         gray_is_ink_of_plate() && is_neutral(head.kind, head.values(), kNear);
+}
+
 bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   color_chain& chain = *head.chain;
   constexpr float kBlack[3] = {};
   const float* values = is_meant_as_black(head) ? kBlack : head.values();
+  float grays[3];
+  if (is_meant_as_gray(head)) {
+    std::fill_n(grays, 3, values[0]);
+    values = grays;
+  }
   // Asked before links run, which may set another colour.
   const bool is_of_plate = sepdetect_watch && belongs_to_plate(head);
   ColorInTransit color(values, head.ncomps, marks, chain.end->inks().trace());

@@ -533,6 +533,12 @@ TEST_F(PlatesTest, whateverIsGrayOnANamedPlateIsInItsInk) {
     EXPECT_EQ(kept_pages.size(), 3u);
     for (const std::string& way : ways) EXPECT_EQ(page(device, films(way)), wanted) << join << way;
   }
+  // Black by way of a profile is gray but for a hair.
+  const auto lettering = [&](const char* color) {
+    return page(details("/Add true /SeparationStyle 1"),
+                films(color + std::string(" setrgbcolor 80 80 box ")));
+  };
+  EXPECT_EQ(lettering(".0923 .09 .0839"), lettering(".0923 .0923 .0923"));
   // Where a colour comes the page has all of it.
   const std::string device = details("/Add true /SeparationStyle 1");
   for (const char* picture : {"<404040808080ffffff202020ff0000404040> false 3 colorimage grestore",
