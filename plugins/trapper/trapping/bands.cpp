@@ -29,14 +29,15 @@ class BandSeer {
   // Thin shapes on their ground are none: something has to lie on them.
   VeBand find_contour() {
     constexpr size_t kFewLooks = 32, kManyLooks = 96, kLeastEdges = 16, kMostLines = 20000;
-    constexpr double kHairline = .4;    // nobody sees the colour of a thinner one
-    constexpr double kLeastPixels = 6;  // for two sides and what they are around
+    constexpr double kHairline = .4;        // nobody sees the colour of a thinner one
+    constexpr double kLeastPixels = 6;      // for two sides and what they are around
+    constexpr double kLeastShare = 1. / 3;  // letters that touch have none between them
     const GPS_box box = veClipCPrim(prim_);
     if (std::min(box.width(), box.height()) < kLeastPixels * rip_pixel()) return {};
     if (area_.outline().lines.size() > kMostLines) return {};
     // Outlined strokes have most of their lines inside.
     if (look(kFewLooks) < kLeastEdges && look(kManyLooks) < kLeastEdges) return {};
-    if (2 * widths_.size() < edges_) return {};
+    if (kLeastShare * double(edges_) > double(widths_.size())) return {};
     std::ranges::sort(widths_);
     const double usual = widths_[widths_.size() / 2];
     const auto alike =
@@ -44,7 +45,7 @@ class BandSeer {
     // Crescents get thinner, contours don't, but where one place was rounded.
     const size_t rounded = 5 * size_t(alike) >= 4 * edges_;
     const bool gets_thin = !is_like(widths_[std::max(widths_.size() / 16, rounded)], usual);
-    if (gets_thin || usual < kHairline || 2 * size_t(alike) < edges_) return {};
+    if (gets_thin || usual < kHairline || kLeastShare * double(edges_) > double(alike)) return {};
     return {usual, trap_for(usual), has_room(2 * usual + rip_pixel())};
   }
 
