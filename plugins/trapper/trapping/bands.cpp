@@ -353,6 +353,23 @@ Vec<double> widths_within(const PathRef& edge) {
   return widths;
 }
 
+// Programs fill lettering once more below its contour, in the same colour. Where that body ends
+// along what lies on it, the contour shows there.
+VePrim& seen_receiver(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
+  constexpr int kLooks = 8;
+  constexpr double kBeside = 2;  // pixels
+  const double stride = veLength(edge) / kLooks, side = info.spreader_is_above ? -1 : 1;
+  VePrim* contour = nullptr;
+  for_each_look(edge, side, stride, [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
+    if (contour || !is_new) return;
+    VePrim* seen = veGrid(viewport).shown_at(between(from, to, .5) + in * (kBeside * rip_pixel()));
+    if (seen && seen != &info.receiver && veLookAlike(*seen, info.receiver) &&
+        veBandOf(*seen, viewport).width < HUGE_VAL)
+      contour = seen;
+  });
+  return contour ? *contour : info.receiver;
+}
+
 }  // namespace
 
 const VeBand& veBandOf(VePrim& prim, VeVp& viewport) {
@@ -378,11 +395,12 @@ Map<double, PathRef> veDivideByBands(const VeSpreadInfo& info, const PathRef& ed
       (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)) {
     return {{line_width, edge}};
   }
-  const VeBand& contour = veBandOf(info.receiver, viewport);
+  VePrim& receiver = seen_receiver(info, edge, viewport);
+  const VeBand& contour = veBandOf(receiver, viewport);
   const double reach = line_width / (info.centre_line ? 1 : 2);
   const double narrow = line_width * contour.trap / reach;
   if (!(narrow < line_width)) return {{line_width, edge}};
-  BandSeer seer(info.receiver, reach, viewport);
+  BandSeer seer(receiver, reach, viewport);
   const double stride = std::max(reach, 2 * rip_pixel()), room = 2 * contour.width + rip_pixel();
   const VePrim* spreader = info.spreader_is_above ? &info.spreader : nullptr;
   // The upper one of the pair lies on the left.
