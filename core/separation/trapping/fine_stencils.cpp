@@ -743,6 +743,17 @@ bool find_black_line(const zone_run& run, trap_object& object, bool& is_black_li
          find_line(object, is_black_line);
 }
 
+bool find_thin_line(trap_object& object, const Reach& reach, bool& is_thin_line) {
+  constexpr float kThin = 12;  // traps
+  if (!find_line(object, is_thin_line)) return false;
+  if (!is_thin_line) return true;
+  PixelPolygons polygons;
+  TrapLines lines;
+  if (!find_lines(object.pieces[0], polygons, lines)) return false;
+  is_thin_line = lines.thickness < kThin * float(reach.columns());
+  return true;
+}
+
 // The plug-in doesn't learn of such a line, so it would trap a road with the picture on both sides
 // of its black casing.
 bool lies_alone_on_picture(zone_run& run, const trap_object& line, const Reach& reach,
@@ -914,17 +925,25 @@ bool judge_with_strips(zone_run& run, const trap_object& object, bool black, con
 
 }  // namespace
 
-bool find_black_crowd(zone_run& run, std::span<const uint32_t> objects) {
+bool find_crowds_of_lines(zone_run& run, std::span<const uint32_t> objects) {
   const auto is_picture = [&](uint32_t number) { return run.objects.object(number)->is_varied(); };
   if (std::ranges::none_of(objects, is_picture)) return true;
-  LineCrossings crossings(run.reach);
+  LineCrossings black(run.reach), colored(run.reach);
+  size_t colored_lines = 0;
   for (uint32_t number : objects) {
     trap_object& object = *run.objects.object(number);
-    bool is_line;
-    if (!find_black_line(run, object, is_line) || (is_line && !crossings.add(object))) return false;
+    const trap_colour* colour = run.objects.colour(object.colour);
+    bool is_line = false;
+    if (!colour || colour->overprints || colour->inert) continue;
+    if (!find_line(object, is_line)) return false;
+    const bool is_black = is_solid_black(*colour, run);
+    colored_lines += is_line && !is_black;
+    if (is_line && !(is_black ? black : colored).add(object)) return false;
   }
   constexpr double kMany = 40'000;
-  run.black_crowd = crossings.count() > kMany;
+  constexpr size_t kManyLines = 200;  // one that crosses itself costs little
+  run.black_crowd = black.count() > kMany;
+  run.colored_crowd = colored.count() > kMany && colored_lines > kManyLines;
   return true;
 }
 
@@ -945,6 +964,10 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
         (is_line && !lies_alone_on_picture(run, object, reach, is_fine))) {
       return false;
     }
+  }
+  if (run.colored_crowd && !black && !is_fine) {
+    if (!find_thin_line(object, reach, is_fine)) return false;
+    if (is_fine) return true;  // next to nothing of it would have traps
   }
   // Pictures are trapped with a colour along outlines, and those of lines cost seconds at most. But
   // a sheet may have many engravings.

@@ -10,8 +10,9 @@
 
 namespace rip {
 
-// Whether black lines cross so often that they have to overprint the pictures below them.
-[[nodiscard]] bool find_black_crowd(zone_run& run, std::span<const uint32_t> objects);
+// Whether lines cross so often that black ones have to overprint the pictures below them, and
+// others take no part in outlines.
+[[nodiscard]] bool find_crowds_of_lines(zone_run& run, std::span<const uint32_t> objects);
 
 // Of such a one the plug-in learns only where it is `solid` below something else, which must not be
 // trapped with what that hides. False after an error.

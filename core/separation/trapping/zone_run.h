@@ -59,6 +59,7 @@ struct zone_run {
   int64_t runs_of_specks = 0;  // of pixels, in the fine stencils so far
   int64_t stairs = 0;          // in the outlines of coarse ones that the plug-in traps
   bool black_crowd = false;    // of lines that cross on pictures
+  bool colored_crowd = false;  // of others
   // Of the whole picture, for each strip that is still to come. Many drivers send one so.
   std::unordered_map<uint32_t, Specks> strips = {};
 

@@ -576,7 +576,7 @@ bool zone_run::send_outline(std::span<const outline_point> outline, ps_point shi
 
 bool transfer_zone(zone_run& run, std::span<const uint32_t> objects,
                    std::span<const zone_area> newer) {
-  if (!find_black_crowd(run, objects)) return false;
+  if (!find_crowds_of_lines(run, objects)) return false;
   Transfer transfer(run);
   if (!transfer.find_veils(objects)) return false;
   for (uint32_t number : objects) {
