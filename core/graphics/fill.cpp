@@ -102,7 +102,7 @@ bool fill_current_path(FillRule rule) {
 }  // namespace
 
 bool fill() {
-  return fill_current_path(kFillNonzero);
+  return fill_current_path(current_gstate->path.is_even_odd ? kFillEvenOdd : kFillNonzero);
 }
 bool eofill() {
   return fill_current_path(kFillEvenOdd);

@@ -58,7 +58,11 @@ bool is_procedure(const ps_object& object) {
 bool make_path_of(const Object& object) {
   path_record& current = current_gstate->path;
   if (object.outline) return (*object.outline)();
-  if (!object.vignette) return path_copy(current, object.path ? *object.path : object.state->path);
+  if (!object.vignette) {
+    if (!path_copy(current, object.path ? *object.path : object.state->path)) return false;
+    current.is_even_odd = object.object_class == fill && object.rule == kFillEvenOdd;
+    return true;
+  }
   return std::ranges::all_of(object.vignette->areas, [&](const path_record& area) {
     path_record part;
     if (!path_copy(part, area)) return false;

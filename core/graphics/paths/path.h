@@ -43,6 +43,7 @@ struct path_record {
   path_segment* last_segment = nullptr;
   uint8_t bbox_state = 0;  // 0: `bbox` is stale; kDeclaredBox; else the mode of path_bbox
   bool has_curves = false;
+  bool is_even_odd = false;    // from a hook: `fill` keeps the holes of what it stands for
   uint8_t outline_marker = 0;  // not 0: glyph outlines that pathforall must not give away
   ps_box bbox = {};
 };

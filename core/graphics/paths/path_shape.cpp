@@ -155,6 +155,7 @@ bool path_copy(path_record& to, const path_record& from) {
   }
   out.bbox_state = from.bbox_state;
   out.has_curves = from.has_curves;
+  out.is_even_odd = from.is_even_odd;
   out.outline_marker = from.outline_marker;
   out.bbox = from.bbox;
   to = out.release();

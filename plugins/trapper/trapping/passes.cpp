@@ -8,6 +8,7 @@
 #include "plugins/trapper/trapping/bands.h"
 #include "plugins/trapper/trapping/borders.h"
 #include "plugins/trapper/trapping/image_rules.h"
+#include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/real_choke.h"
 #include "plugins/trapper/trapping/spread_path.h"
@@ -131,11 +132,19 @@ PathRef ends_along(const PathRef& edge, const PathRef& ends, const VeOutline& ne
   return along;
 }
 
+// As pen lines are, which would be twice as bold beside a blend, and thin beside a flat colour.
+bool is_thin(VePrim& prim, double line_width, VeVp& viewport) {
+  constexpr double kThin = 3;  // strokes of that width
+  const PathRef path = veGetClippedPrimPath({&prim}, viewport).path;
+  return veWidthOfBox(std::abs(veSignedArea(path)), veLength(path)) < kThin * line_width;
+}
+
 // An image that ends under the object has too little there to show in a choke, and one beside it
 // has nothing. The object spreads over it by what is missing.
 void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                        VeVp& viewport) {
-  if (veGoesOnAround(info.spreader, viewport)) return;
+  if (veGoesOnAround(info.spreader, viewport) || is_thin(info.receiver, line_width, viewport))
+    return;
   const GPS_box box = clip_box(edge, line_width);
   const PathRef ends = end_of_images(info, box, viewport);
   if (ends->empty()) return;
