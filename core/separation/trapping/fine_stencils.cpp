@@ -863,9 +863,13 @@ bool judge(zone_run& run, const trap_object& object, bool black, const Reach& re
     }
     if (!specks.are_fine) run.stairs = stairs;
   } else {
-    constexpr int64_t kFewRuns = 10'000;
-    run.runs_of_specks += specks.runs;
-    specks.are_fine = specks.runs > 0 && run.runs_of_specks > kFewRuns;
+    // The letters of logos that come as pictures count one by one, as they lie on many places.
+    constexpr int64_t kFewRuns = 10'000, kMostOfPictures = 200'000;
+    int64_t& runs = object.is_varied() ? run.runs_of_pictures : run.runs_of_specks;
+    runs += specks.runs;
+    specks.are_fine =
+        specks.runs > 0 &&
+        (object.is_varied() ? specks.runs > kFewRuns || runs > kMostOfPictures : runs > kFewRuns);
   }
   return true;
 }

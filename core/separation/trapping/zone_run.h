@@ -54,12 +54,13 @@ struct zone_run {
   // Either side has refused a call, so the zone is lost whatever the other says later.
   bool failed = false;
   ProgressDial dial = {};
-  int64_t done = 0;            // objects, for the dial
-  TrapObject furthest = 0;     // of those that the plug-in is at
-  int64_t runs_of_specks = 0;  // of pixels, in the fine stencils so far
-  int64_t stairs = 0;          // in the outlines of coarse ones that the plug-in traps
-  bool black_crowd = false;    // of lines that cross on pictures
-  bool colored_crowd = false;  // of others
+  int64_t done = 0;              // objects, for the dial
+  TrapObject furthest = 0;       // of those that the plug-in is at
+  int64_t runs_of_specks = 0;    // of pixels, in the fine stencils so far
+  int64_t runs_of_pictures = 0;  // the same, in pictures with a fine mask
+  int64_t stairs = 0;            // in the outlines of coarse ones that the plug-in traps
+  bool black_crowd = false;      // of lines that cross on pictures
+  bool colored_crowd = false;    // of others
   // Of the whole picture, for each strip that is still to come. Many drivers send one so.
   std::unordered_map<uint32_t, Specks> strips = {};
 

@@ -98,9 +98,12 @@ bool lies_on_ground(VePrim& shape) {
 double shape_width(VePrim& prim) {
   if (prim.mean_width) return *prim.mean_width;
   double& width = prim.mean_width.emplace(HUGE_VAL);
-  if (vePrimIsGradient(prim))
+  if (vePrimIsIndeterminate(prim)) {
+    const bool may_be_strip = vePrimIsRaster(prim) && !(prim.widths && prim.widths->is_whole);
+    if (may_be_strip) return width;
     return width = mean_width(veGetClippedPrimPath({&prim}, *ve().current_vp).path);
-  if (!prim.object || prim.has_object_width() || vePrimIsIndeterminate(prim)) return width;
+  }
+  if (!prim.object || prim.has_object_width()) return width;
   const PathRef path = GPS_flatten_path(VeGetPrimPath({&prim}).path, gstate().flatness);
   const double simple = veWidthOfBox(veAreaAround(path), veLength(path)) - rip_pixel();
   if (share_of(simple) >= VeGetCurDefaultSpreadWidth(kNormalWidth)) return width;
