@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/colour/color_space.h"
+#include "core/interp/access.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -16,10 +17,20 @@ struct Entry {
   parsed_record* record;
 };
 
+constexpr ptrdiff_t kMostKept = 32;
 std::vector<Entry> entries;  // the last used at the end
+
+// Tables are large, and a page may change its rendering for each object. What a resource has can't
+// change, nor can its place be taken before a restore.
+struct Known {
+  ps_object dictionary;
+  parsed_record* record;
+};
+std::vector<Known> known;
 
 template <typename Condition>
 bool drop_if(Condition condition) {
+  known.clear();
   return std::erase_if(entries, [&](const Entry& entry) {
            if (!condition(*entry.record)) return false;
            entry.record->release();
@@ -32,7 +43,6 @@ bool is_spare(const parsed_record& record) {
 }
 
 void make_room() {
-  constexpr ptrdiff_t kMostKept = 32;
   ptrdiff_t excess = std::ssize(entries) - kMostKept;
   drop_if([&](const parsed_record& record) { return is_spare(record) && excess-- >= 0; });
 }
@@ -46,12 +56,20 @@ void parsed_record::refer_to(const ps_object& object) {
 
 Shared<parsed_record> parsed_record_get(const ps_object& object,
                                         const std::function<parsed_record*()>& create) {
+  const bool is_constant = object.is(PsType::dict) && !writable(object);
+  const auto is_same = [&](const Known& one) { return one.dictionary.bits == object.bits; };
+  if (is_constant) {
+    const auto same = std::ranges::find_if(known, is_same);
+    if (same != known.end()) return Shared<parsed_record>(same->record);
+  }
   const uint64_t fingerprint = contents_fingerprint(object);
   auto found = std::ranges::find_if(entries, [&](const Entry& entry) {
     return entry.fingerprint == fingerprint && entry.global == object.global();
   });
   if (found != entries.end()) {
     std::rotate(found, found + 1, entries.end());
+    if (std::ssize(known) > kMostKept) known.clear();
+    if (is_constant) known.push_back({object, entries.back().record});
     return Shared<parsed_record>(entries.back().record);
   }
   make_room();
@@ -63,6 +81,7 @@ Shared<parsed_record> parsed_record_get(const ps_object& object,
 }
 
 void parsed_records_init() {
+  known.clear();
   entries.clear();
 }
 
