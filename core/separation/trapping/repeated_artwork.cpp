@@ -72,6 +72,8 @@ class Cell {
   }
 
  private:
+  static constexpr size_t kCornersOfBox = 4;
+
   static bool is_flat(const dl_object& object) {
     const bool is_letter =
         object.kind == DlKind::forms && static_cast<const dl_forms&>(object).count == 1;
@@ -102,7 +104,8 @@ class Cell {
     const dl_object& object = *member.object;
     const dl_clip_element& clip = *object.state->clip;
     Mark& mark = marks_.emplace_back(member);
-    mark.is_cut = !clip.shapes() && touches_sides(member.bounds, clip.box);
+    const bool touches = touches_sides(member.bounds, clip.box);
+    mark.is_cut = !clip.shapes() && touches;
     const bool is_whole_fill = object.kind == DlKind::fill && !mark.is_cut;
     if (!is_whole_fill || clip.shapes()) {
       if (!trace(object, member.bounds, mark)) return false;
@@ -115,7 +118,9 @@ class Cell {
     const auto& fill = static_cast<const dl_fill&>(object);
     Mark own = {member, fill.rule};
     if (!follow(*fill.edges, clip.box, own)) return false;
-    mark.is_cut = clip.shapes() && 4 * (own.area - mark.area) > own.around;
+    // What the box has cut as well isn't whole, but the tile's ground is.
+    mark.is_cut = clip.shapes() && (4 * (own.area - mark.area) > own.around ||
+                                    (touches && own.polygons.size() != kCornersOfBox));
     if (!mark.is_cut) mark = std::move(own);
     return true;
   }
@@ -151,9 +156,8 @@ class Cell {
   }
 
   bool is_ground(const Mark& mark) const {
-    constexpr size_t kCorners = 4;
     // They go through the centres of its pixels.
-    return mark.polygons.size() == kCorners &&
+    return mark.polygons.size() == kCornersOfBox &&
            mark.area + mark.around / 2 + 1 >= pattern_.lattice.area();
   }
 
