@@ -744,7 +744,7 @@ bool find_black_line(const zone_run& run, trap_object& object, bool& is_black_li
 }
 
 bool find_thin_line(trap_object& object, const Reach& reach, bool& is_thin_line) {
-  constexpr float kThin = 12;  // traps
+  constexpr float kThin = 6;  // traps
   if (!find_line(object, is_thin_line)) return false;
   if (!is_thin_line) return true;
   PixelPolygons polygons;
@@ -944,10 +944,10 @@ bool find_crowds_of_lines(zone_run& run, std::span<const uint32_t> objects) {
     colored_lines += is_line && !is_black;
     if (is_line && !(is_black ? black : colored).add(object)) return false;
   }
-  constexpr double kMany = 40'000;
-  constexpr size_t kManyLines = 200;  // one that crosses itself costs little
-  run.black_crowd = black.count() > kMany;
-  run.colored_crowd = colored.count() > kMany && colored_lines > kManyLines;
+  constexpr double kManyBlack = 40'000, kManyColored = 15'000;
+  constexpr size_t kManyLines = 80;  // one that crosses itself costs little
+  run.black_crowd = black.count() > kManyBlack;
+  run.colored_crowd = colored.count() > kManyColored && colored_lines > kManyLines;
   return true;
 }
 
