@@ -753,21 +753,28 @@ struct ApartShape {
   std::vector<polygon_point> polygons;
 };
 
+// `area` is twice its own, and below 0 for one that goes left.
+ApartShape shape_of(std::span<const polygon_point> polygon, int64_t& area) {
+  ApartShape shape = {kNoPixels, false, {polygon.begin(), polygon.end()}};
+  area = 0;
+  const polygon_point* last = &polygon.back();
+  for (const polygon_point& point : polygon) {
+    shape.box = unite(shape.box, {point.x, point.y, point.x, point.y});
+    area += int64_t(last->x) * point.y - int64_t(point.x) * last->y;
+    last = &point;
+  }
+  shape.goes_left = area < 0;
+  return shape;
+}
+
 // Those that lie clear of each other; none where there are too many. `lines` counts the polygons
 // that are as long and thin as letters aren't.
 std::vector<ApartShape> shapes_apart(std::span<const polygon_point> all, FillFlags rule,
                                      size_t& lines) {
   std::vector<ApartShape> outlines, found;
   const bool is_few = for_polygons(all, [&](std::span<const polygon_point> polygon) {
-    ApartShape shape = {kNoPixels, false, {polygon.begin(), polygon.end()}};
-    int64_t area = 0;
-    const polygon_point* last = &polygon.back();
-    for (const polygon_point& point : polygon) {
-      shape.box = unite(shape.box, {point.x, point.y, point.x, point.y});
-      area += int64_t(last->x) * point.y - int64_t(point.x) * last->y;
-      last = &point;
-    }
-    shape.goes_left = area < 0;
+    int64_t area;
+    ApartShape shape = shape_of(polygon, area);
     constexpr int64_t kLong = 10;  // times as its width
     const int64_t side = std::max(shape.box.x2 - shape.box.x1, shape.box.y2 - shape.box.y1);
     lines += std::abs(area) / 2 * kLong < side * side;
@@ -800,6 +807,46 @@ std::vector<ApartShape> shapes_apart(std::span<const polygon_point> all, FillFla
       found.erase(near);
     }
     found.push_back(std::move(shape));
+  }
+  return found;
+}
+
+bool is_inside(const polygon_point& p, std::span<const polygon_point> polygon) {
+  bool inside = false;
+  const polygon_point* from = &polygon.back();
+  for (const polygon_point& to : polygon) {
+    if ((from->y > p.y) != (to.y > p.y)) {
+      const double x = from->x + double(p.y - from->y) * (to.x - from->x) / (to.y - from->y);
+      inside ^= p.x < x;
+    }
+    from = &to;
+  }
+  return inside;
+}
+
+// Of traced pixels: holes go the other way round. What lies within a ring is a shape of its own.
+std::vector<ApartShape> islands(std::span<const polygon_point> all) {
+  std::vector<ApartShape> found, holes;
+  const bool is_few = for_polygons(all, [&](std::span<const polygon_point> polygon) {
+    int64_t area;
+    ApartShape shape = shape_of(polygon, area);
+    (shape.goes_left ? holes : found).push_back(std::move(shape));
+    return found.size() + holes.size() <= kMostPolygons;
+  });
+  if (!is_few) return {};
+  std::ranges::stable_sort(found, std::less(),
+                           [](const ApartShape& shape) { return pixels_in(shape.box); });
+  std::vector<size_t> owners;
+  for (const ApartShape& hole : holes) {
+    const auto is_around = [&](const ApartShape& shape) {
+      return unite(shape.box, hole.box) == shape.box && is_inside(hole.polygons[0], shape.polygons);
+    };
+    owners.push_back(size_t(std::ranges::find_if(found, is_around) - found.begin()));
+  }
+  for (size_t i = 0; i < holes.size(); ++i) {
+    if (owners[i] == found.size()) continue;
+    std::vector<polygon_point>& owner = found[owners[i]].polygons;
+    owner.insert(owner.end(), holes[i].polygons.begin(), holes[i].polygons.end());
   }
   return found;
 }
@@ -845,8 +892,7 @@ bool shapes_of_picture(const dl_member& picture, std::vector<edge_list*>& shapes
     return CoverPainter(context, nullptr).paint(*picture.object);
   };
   if (!trace_pixels(picture.bounds, false, paint, all)) return false;
-  size_t lines = 0;
-  return edges_of_shapes(shapes_apart(all, kFillNonzero, lines), picture.bounds, shapes);
+  return edges_of_shapes(islands(all), picture.bounds, shapes);
 }
 
 bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground& ground,
