@@ -72,8 +72,6 @@ class Cell {
   }
 
  private:
-  static constexpr size_t kCornersOfBox = 4;
-
   static bool is_flat(const dl_object& object) {
     const bool is_letter =
         object.kind == DlKind::forms && static_cast<const dl_forms&>(object).count == 1;
@@ -118,9 +116,9 @@ class Cell {
     const auto& fill = static_cast<const dl_fill&>(object);
     Mark own = {member, fill.rule};
     if (!follow(*fill.edges, clip.box, own)) return false;
-    // What the box has cut as well isn't whole, but the tile's ground is.
-    mark.is_cut = clip.shapes() && (4 * (own.area - mark.area) > own.around ||
-                                    (touches && own.polygons.size() != kCornersOfBox));
+    // What the box may have cut as well isn't whole, but for the tile's ground.
+    mark.is_cut =
+        clip.shapes() && (4 * (own.area - mark.area) > own.around || (touches && !is_ground(own)));
     if (!mark.is_cut) mark = std::move(own);
     return true;
   }
@@ -156,8 +154,9 @@ class Cell {
   }
 
   bool is_ground(const Mark& mark) const {
+    constexpr size_t kCorners = 4;
     // They go through the centres of its pixels.
-    return mark.polygons.size() == kCornersOfBox &&
+    return mark.polygons.size() == kCorners &&
            mark.area + mark.around / 2 + 1 >= pattern_.lattice.area();
   }
 
