@@ -20,8 +20,8 @@ struct Entry {
 constexpr ptrdiff_t kMostKept = 32;
 std::vector<Entry> entries;  // the last used at the end
 
-// Tables are large, and a page may change its rendering for each object. What a resource has can't
-// change, nor can its place be taken before a restore.
+// Tables are large, and a page may change its rendering for each object. So read-only dictionaries,
+// as resources are, aren't looked through again until a restore, when others may take their place.
 struct Known {
   ps_object dictionary;
   parsed_record* record;

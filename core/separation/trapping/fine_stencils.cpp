@@ -863,7 +863,7 @@ bool judge(zone_run& run, const trap_object& object, bool black, const Reach& re
     }
     if (!specks.are_fine) run.stairs = stairs;
   } else {
-    // The letters of logos that come as pictures count one by one, as they lie on many places.
+    // Or the last logos of a sheet, which come letter by letter, would have no traps.
     constexpr int64_t kFewRuns = 10'000, kMostOfPictures = 200'000;
     int64_t& runs = object.is_varied() ? run.runs_of_pictures : run.runs_of_specks;
     runs += specks.runs;

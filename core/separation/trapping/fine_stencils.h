@@ -2,8 +2,9 @@
 // thousands of lines that cross all the time. Their outlines would have an edge for nearly every
 // pixel. So their traps are found pixel by pixel: whatever shows within a trap's width of a speck
 // is trapped with it. What has no one colour, such as an image, is not; but black specks overprint
-// it, and lines in colour keep their outlines there, but for large engravings: of those too the
-// lighter side spreads pixel by pixel. Nor is an image whose mask is as fine.
+// it, and lines in colour keep their outlines there, but for crowds of thin ones, which have no
+// traps then, and for large engravings: of those too the lighter side spreads pixel by pixel. Nor
+// is an image whose mask is as fine.
 #pragma once
 
 #include "core/separation/trapping/zone_run.h"

@@ -358,9 +358,11 @@ Vec<double> widths_within(const PathRef& edge) {
 VePrim& seen_receiver(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
   constexpr int kLooks = 8;
   constexpr double kBeside = 2;  // pixels
+  if (veBandOf(info.receiver, viewport).width < HUGE_VAL) return info.receiver;
   const double stride = veLength(edge) / kLooks, side = info.spreader_is_above ? -1 : 1;
   VePrim* contour = nullptr;
-  for_each_look(edge, side, stride, [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
+  const PathRef lines = GPS_flatten_path(edge, gstate().flatness);
+  for_each_look(lines, side, stride, [&](GPS_point from, GPS_point to, GPS_point in, bool is_new) {
     if (contour || !is_new) return;
     VePrim* seen = veGrid(viewport).shown_at(between(from, to, .5) + in * (kBeside * rip_pixel()));
     if (seen && seen != &info.receiver && veLookAlike(*seen, info.receiver) &&
@@ -491,7 +493,7 @@ Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef
 }
 
 Map<double, PathRef> veDivideByIslands(const VeSpreadInfo& info, const PathRef& edge,
-                                       double line_width) {
+                                       double line_width, VeVp&) {
   constexpr int kWidths = 8;
   const double reach = line_width / (info.centre_line ? 1 : 2),
                share = ve().params.trap_width_ratio_limit;

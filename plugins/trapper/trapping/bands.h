@@ -21,7 +21,7 @@ Map<double, PathRef> veDivideByThinParts(const VeSpreadInfo& info, const PathRef
 // Tracing programs write a colour as one path, with all its specks and pinholes: whole traps would
 // make dark spots of them.
 Map<double, PathRef> veDivideByIslands(const VeSpreadInfo& info, const PathRef& edge,
-                                       double line_width);
+                                       double line_width, VeVp& viewport);
 
 // Ground that shows only in a narrow gap between two shapes, as maps have it, would become a line.
 Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edge,

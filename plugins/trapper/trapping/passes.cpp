@@ -65,18 +65,20 @@ bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewpo
   return !rest.path || veClipToPath(rest, box);
 }
 
+// Each leaves some parts of an edge thinner.
+constexpr decltype(&veDivideByBands) kDivisions[] = {
+    veDivideByThinParts, veDivideByBands, veDivideByIslands, veDivideByGaps, veDivideByShadows};
+
 void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                      double overlap, VeVp& viewport) {
-  for (const auto& [whole, rest] : veDivideByThinParts(info, edge, line_width, viewport)) {
-    for (const auto& [width, part] : veDivideByBands(info, rest, whole, viewport)) {
-      for (const auto& [narrow, islands] : veDivideByIslands(info, part, width)) {
-        for (const auto& [own, gaps] : veDivideByGaps(info, islands, narrow, viewport)) {
-          for (const auto& [least, strips] : veDivideByShadows(info, gaps, own, viewport))
-            veStrokeBesideVeils(info, strips, least + overlap, viewport);
-        }
-      }
+  Vec<std::pair<double, PathRef>> parts = {{line_width, edge}};
+  for (const auto divide : kDivisions) {
+    for (const auto& [width, part] : std::exchange(parts, {})) {
+      for (const auto& finer : divide(info, part, width, viewport)) parts.push_back(finer);
     }
   }
+  for (const auto& [width, part] : parts)
+    veStrokeBesideVeils(info, part, width + overlap, viewport);
 }
 
 void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_width,

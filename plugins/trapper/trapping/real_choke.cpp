@@ -117,7 +117,7 @@ bool is_within_reach(VePrim& prim, const PathRef& edge, double reach, VeVp& view
 VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
   if (!(line_width > 0) || edge->empty()) return {GPS_new_path()};
-  const Map<double, PathRef> parts = veDivideByIslands(info, edge, line_width);
+  const Map<double, PathRef> parts = veDivideByIslands(info, edge, line_width, viewport);
   VeOutline stroke = {GPS_new_path()};
   if (parts.contains(line_width) && parts.size() == 1 &&
       is_within_reach(info.receiver, edge, line_width / 2, viewport)) {
