@@ -30,38 +30,61 @@ double area_within(const PathRef& chain) {
   return std::max(veAreaAround(chain), double(pixels.area) - veLength(chain));
 }
 
-// A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
-// would change it. Parts of its outline may run either way round: one within another is a hole.
-double mean_width(const PathRef& path) {
-  constexpr size_t kMostParts = 500;
-  struct Part {
-    GPS_box box;
-    GPS_point start;
-    VeArea inside;
-    double own_area, area, length;
-  };
+constexpr size_t kMostParts = 500;
+
+struct Part {
+  VeArea inside;
+  Vec<GPS_point> places;  // along its lines, that lie on the edge of the whole
+  bool is_hole;
+  double own_area, area, length;
+};
+
+// From the largest, and one more than the most where there are too many. They may run either way
+// round, and those of a contour cross where its letter is thinner than itself: so what is filled
+// beside them tells which are holes.
+Vec<Part> parts_of(const VeOutline& outline) {
+  constexpr size_t kLooks = 16;
+  VeArea whole;
+  whole.assign({&outline, 1});
   Vec<Part> parts;
-  veForEachChain(GPS_flatten_path(path, gstate().flatness), [&](const PathRef& chain) {
+  veForEachChain(GPS_flatten_path(outline.path, gstate().flatness), [&](const PathRef& chain) {
     if (parts.size() > kMostParts) return;
     const double area = area_within(chain);
-    Part part = {chain->box(), chain->segments().front().at, {}, area, area, veLength(chain)};
+    Part part = {{}, {}, false, area, area, veLength(chain)};
     part.inside.assign(std::array{VeOutline{chain}});
-    parts.push_back(std::move(part));
+    size_t holes = 0;
+    veLookAlong(part.inside, kLooks, [&](GPS_point p, GPS_point in) {
+      const bool is_filled = whole.contains(p + in * rip_pixel());
+      if (is_filled == whole.contains(p - in * rip_pixel())) return;
+      part.places.push_back(p);
+      holes += !is_filled;
+    });
+    part.is_hole = 2 * holes > part.places.size();
+    if (!part.places.empty()) parts.push_back(std::move(part));
   });
-  if (parts.size() > kMostParts) return HUGE_VAL;
   std::ranges::sort(parts, std::greater(), &Part::own_area);
+  return parts;
+}
+
+// A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
+// would change it.
+double mean_width(const VeOutline& outline) {
+  Vec<Part> parts = parts_of(outline);
+  if (parts.size() > kMostParts) return HUGE_VAL;
+  const auto lies_in = [](const Part& part, const Part& other) {
+    const auto within =
+        std::ranges::count_if(part.places, [&](GPS_point p) { return other.inside.contains(p); });
+    return 2 * size_t(within) > part.places.size();
+  };
   for (size_t i = 0; i < parts.size(); i++) {
+    if (!parts[i].is_hole) continue;
     Part* around = nullptr;  // the smallest
-    int depth = 0;
-    for (Part& other : std::span(parts).first(i)) {
-      const bool lies_within =
-          other.box.contains(parts[i].box) && other.inside.contains(parts[i].start);
-      if (lies_within) around = &other, depth++;
-    }
-    if (depth % 2 == 0) continue;
+    for (Part& other : std::span(parts).first(i))
+      if (!other.is_hole && lies_in(parts[i], other)) around = &other;
+    parts[i].area = 0;
+    if (!around) continue;
     around->area -= parts[i].own_area;
     around->length += parts[i].length;
-    parts[i].area = 0;
   }
   double sum = 0, area = 0;
   for (const Part& part : parts) {
@@ -78,19 +101,36 @@ double share_of(double width) {
   return width * ve().params.trap_width_ratio_limit;
 }
 
-// Not where it is one of the slices of an area or blend, nor a column among others.
-bool lies_on_ground(VePrim& shape) {
-  constexpr size_t kLooks = 24;
+// Not where it is one of the slices of an area or blend, nor a column among others. What others
+// hide of it doesn't tell, as half of a contour, nor where that meets the next letter's.
+bool lies_on_ground(VePrim& shape, double width) {
+  constexpr size_t kLooks = 64;  // of a letter between others little shows
+  // The last slice has another one along half of its outline, and parts of icons cross.
+  constexpr double kSlice = .42, kMost = .6;
   VePageGrid& grid = veGrid(*ve().current_vp);
-  size_t looks = 0, on_ground = 0, beside_like = 0;
+  const auto shows = [&](GPS_point p) {
+    VePrim* seen = grid.shown_at(p);
+    return seen && (seen == &shape || veLookAlike(*seen, shape));
+  };
+  const double across = .75 * width;
+  size_t beside_like = 0, beside_others = 0, on_ground = 0;
   veLookAlong(grid.area_of(shape), kLooks, [&](GPS_point p, GPS_point in) {
-    const VePrim* ground = grid.ground_of(shape, p + in * rip_pixel());
-    const VePrim* beside = grid.shown_at(p - in * (2 * rip_pixel()));
-    looks++;
-    beside_like += beside && beside != &shape && veLookAlike(*beside, shape);
-    on_ground += ground == beside || (ground && beside && veLookAlike(*ground, *beside));
+    const GPS_point out = p - in * (2 * rip_pixel());
+    if (!shows(p + in * rip_pixel())) return;
+    if (shows(out)) {
+      beside_like += shows(p - in * across);
+      return;
+    }
+    VePrim* const beside = grid.shown_at(out);
+    const auto lies_on_it = [&](GPS_point at) {
+      const VePrim* ground = grid.ground_of(shape, at);
+      return ground == beside || (ground && beside && veLookAlike(*ground, *beside));
+    };
+    beside_others++;
+    on_ground += lies_on_it(p + in * rip_pixel()) && lies_on_it(p + in * across);
   });
-  return 2 * on_ground > looks && 6 * beside_like < looks;
+  return double(beside_like) < kSlice * double(beside_like + beside_others) &&
+         double(on_ground) > kMost * double(beside_others);
 }
 
 // How wide the parts of a shape are, also of lettering. Most shapes are wide, which is no matter
@@ -101,7 +141,7 @@ double shape_width(VePrim& prim) {
   if (vePrimIsIndeterminate(prim)) {
     const bool may_be_strip = vePrimIsRaster(prim) && !(prim.widths && prim.widths->is_whole);
     if (may_be_strip) return width;
-    return width = mean_width(veGetClippedPrimPath({&prim}, *ve().current_vp).path);
+    return width = mean_width(veGetClippedPrimPath({&prim}, *ve().current_vp));
   }
   if (!prim.object || prim.has_object_width()) return width;
   const PathRef path = GPS_flatten_path(VeGetPrimPath({&prim}).path, gstate().flatness);
@@ -109,7 +149,7 @@ double shape_width(VePrim& prim) {
   if (share_of(simple) >= VeGetCurDefaultSpreadWidth(kNormalWidth)) return width;
   // Parts of letters don't lie over each other.
   if (vePrimText(prim)) return width = simple;
-  return lies_on_ground(prim) ? width = mean_width(path) : width;
+  return lies_on_ground(prim, simple) ? width = mean_width({path, prim.rule}) : width;
 }
 
 // Programs that trace pictures leave the mixed colour of soft edges between two others, as a larger
