@@ -56,9 +56,9 @@ class BandSeer {
       const GPS_point end = p + in * (width + rip_pixel());
       if (shows(end)) return false;
       return !spreader || !area_.contains(end) ||
-             (!has_room && seen_ && (seen_ == spreader || vePrimText(*seen_)));
+             (!has_room && seen_ && (veLookAlike(*seen_, *spreader) || vePrimText(*seen_)));
     };
-    return ends_at(1.25 * usual) || ends_at(2 * usual);
+    return ends_at(1.25 * usual) || ends_at(2 * usual) || ends_at(2.25 * usual);
   }
 
   // Whether a disc of its colour shows there.
