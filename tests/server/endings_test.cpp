@@ -115,7 +115,7 @@ TEST(Endings, AJobThatItIsAlwaysKilledInGetsTwoTries) {
     server.wait_for("bad runs");
     server.stop(i < 3 ? SIGTERM : SIGKILL);
     EXPECT_EQ(count_of(server.said(), "killed"), 0);
-    if (i >= 3) server.dv.write("Config/Running", "b" + server.dv.read("Config/Running").substr(1));
+    if (i >= 3) server.dv.write("Config/Running", "-" + server.dv.read("Config/Running").substr(1));
   }
 }
 

@@ -58,6 +58,25 @@ TEST(Requests, RunWithTheirOverridesAndCanBeKilled) {
   EXPECT_EQ(server.files("Output"), (std::vector<std::string>{"1. tell00.TIF", "1. tell01.TIF"}));
 }
 
+// What is no known format stays in its folder.
+TEST(Requests, AFileWhoseJobIsKilledDoesNotRunAtTheNextStart) {
+  Server server;
+  server.drop("plot", "(kill me) = flush { } loop");
+  const std::string log = run_requests(server, {}, [&] {
+    StartJobQueue(kChannelSource);
+    operator_side.between_jobs = [&] {
+      if (count_of(server.dv.read("LOGFILE"), "plot")) QuitIfIdle(true);
+    };
+  });
+  EXPECT_EQ(count_of(log, "File \"plot\" failed after 0 pages: interrupt"), 1) << log;
+  server.drop("next", "%!\nshowpage");
+  server.start();
+  server.wait_for("File \"next\"");
+  server.stop();
+  EXPECT_EQ(count_of(server.said(), "kill me"), 0) << server.said();
+  EXPECT_EQ(server.files("Spool"), std::vector<std::string>{"plot"});
+}
+
 TEST(Requests, AnOperatorMayHaveADirectPageAgain) {
   Server server;
   server.set("ConfigureRIP", "/PageBuffering (Single)");

@@ -99,7 +99,9 @@ void end_job() {
   if (HasJobRippedPages()) SyncPageBufferFolder();
   const JobSetup ended = job;
   const JobOutcome outcome = GetJobOutcome();
-  const bool without_page = outcome.pages + outcome.left_out == 0 && !begun_before;
+  // The next start tries again what gave no page, but not what somebody has killed.
+  const bool without_page =
+      outcome.pages + outcome.left_out == 0 && !begun_before && !IsInterruptRequested();
   JobEnded(failed);
   NoteJobFile({});
   forget_job_settings();
