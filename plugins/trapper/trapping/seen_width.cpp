@@ -47,6 +47,7 @@ class WidthSeer {
     // Under black, traps from both sides may meet.
     if (is_contour && share(0.8) < own_)
       return {RipColour::of(prim_).is_black() ? own_ : share(0.5), nullptr, is_casing};
+    if (!text_ && fill_ && runs_round(*fill_)) return {share(0.5)};
     // A grid that lies along coloured rows has lines all the same, and so has a chart whose axis
     // goes on beside its bars. But there are tips, too.
     const size_t lines = size_t(std::ranges::count(widths_, own_));
@@ -62,8 +63,21 @@ class WidthSeer {
     VePrim* seen = grid_.shown_at(p);
     if (seen == &prim_) return true;
     if (!seen || seen->has_object_width() || !veLookAlike(*seen, prim_)) return false;
-    if (vePrimText(*seen)) text_ = seen;
+    (vePrimText(*seen) ? text_ : fill_) = seen;
     return true;
+  }
+
+  // As the outline of a shape that is filled and stroked in one colour does.
+  bool runs_round(VePrim& fill) {
+    constexpr size_t kLooks = 40;
+    const VeArea& area = grid_.area_of(fill);
+    size_t looks = 0, on_edge = 0;
+    veLookAlong(grid_.area_of(prim_), kLooks, [&](GPS_point p, GPS_point in) {
+      const GPS_point middle = p + in * (own_ / 2), aside = in * (kRounding * rip_pixel());
+      looks++;
+      on_edge += area.contains(middle - aside) != area.contains(middle + aside);
+    });
+    return 4 * on_edge > 3 * looks;
   }
 
   // Where its colour shows on this side alone; the lines of one stroke may cross or join.
@@ -109,7 +123,8 @@ class WidthSeer {
   const double enough_;
   VePageGrid& grid_;
   Vec<double> widths_;
-  VePrim* text_ = nullptr;
+  VePrim* text_ = nullptr;  // of its colour, as the other
+  VePrim* fill_ = nullptr;
 };
 
 }  // namespace
