@@ -92,15 +92,16 @@ class Companies {
     const auto [known, is_new] = known_.try_emplace(std::pair(upper.kind, lower.kind));
     if (is_new) {
       VePrim &a = *viewport_.atoms[upper.highest], &b = *viewport_.atoms[lower.lowest];
-      known->second = is_flat_on_picture(a, b) || VePrimsShouldSpreadAgainst(a, b, viewport_) ||
+      known->second = are_flat_and_picture(a, b) || VePrimsShouldSpreadAgainst(a, b, viewport_) ||
                       VePrimsShouldSpreadAgainst(b, a, viewport_);
     }
     return known->second;
   }
 
-  // Pictures are of one kind, though gray ones have no trap with black.
-  static bool is_flat_on_picture(const VePrim& upper, const VePrim& lower) {
-    if (vePrimIsIndeterminate(upper) || !vePrimIsIndeterminate(lower)) return false;
+  // Pictures are of one kind here, though each has traps of its own.
+  static bool are_flat_and_picture(const VePrim& upper, const VePrim& lower) {
+    if (vePrimIsIndeterminate(upper) == vePrimIsIndeterminate(lower)) return false;
+    if (vePrimIsIndeterminate(upper)) return !RipColour::of(lower).is_white();
     const RipColour colour = RipColour::of(upper);
     return !colour.overprints() && !colour.is_white();
   }
