@@ -26,9 +26,8 @@ foreach(case shapes coarse fine unequal_resolutions centre_lines separations spr
              boxes_on_brush_strokes rich_black_on_pictures lettering_on_fading_metal
              lines_side_by_side chrome_on_rich_black lettering_across_soft_pictures
              lettering_within_pictures contours_at_frames shapes_that_a_clip_hides tones_of_dots
-             cut_swatches hidden_grounds scratch_cards slivers pictures_beside_crowds)
-             comics
-             white_above_labels joints)
+             cut_swatches hidden_grounds scratch_cards slivers pictures_beside_crowds
+             comics white_above_labels joints)
   add_test(NAME trapping.plates.${case}
            COMMAND ${CMAKE_CURRENT_LIST_DIR}/plates $<TARGET_FILE:runjob> ${case})
   set_tests_properties(trapping.plates.${case} PROPERTIES TIMEOUT 300)
