@@ -6,7 +6,9 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <numeric>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "core/dl/shading/shade_piece.h"
@@ -41,33 +43,38 @@ bool paint_edges(RenderContext& context, const edge_list& edges, FillFlags rule)
   });
 }
 
-bool density_of_cell(const dl_member_list& cell, const trap_ground& ground, float& density);
-
-// Tells how dense the objects are that a trap lies on, or only ink from paper.
+// Tells ink from paper where a trap lies, or which of the ground's colours a pixel has.
 class GroundInks {
  public:
-  // Without a trap, densities are wanted.
+  // What a pixel may show: one of these.
+  struct Shown {
+    const dl_object* flat;
+    const dl_pattern* pattern;     // that repeats
+    std::vector<float> densities;  // of each ink, where they vary
+  };
+
+  // Without a trap, the colours are wanted.
   GroundInks(const trap_ground& ground, const edge_list* trap) : ground_(ground), trap_(trap) {}
 
   const edge_list* trap() const { return trap_; }
   bool found_paper() const { return found_paper_; }
 
-  float density(const dl_object& flat) {
-    tints_.resize(ground_.inks.size());
-    tints_of_object(flat, ground_.inks, tints_);
-    float density = 0;
-    for (size_t i = 0; i < tints_.size(); ++i) density += ground_.inks[i].density_of(tints_[i]);
-    return density;
+  bool has_ink(const dl_object& flat) {
+    const std::span densities = densities_of(flat);
+    return is_ink(std::accumulate(densities.begin(), densities.end(), 0.0f));
   }
-  bool has_ink(const dl_object& flat) { return is_ink(density(flat)); }
-  // Of one that repeats, its cell's. With others in it, it counts as the darkest there is.
-  bool density(const dl_pattern& pattern, float& density) {
-    if (pattern.depth == 1 && last_pattern_ != &pattern) {
-      if (!density_of_cell(pattern.cell, ground_, last_density_)) return false;
-      last_pattern_ = &pattern;
-    }
-    density = pattern.depth == 1 ? last_density_ : kNoDensity;
-    return true;
+  // Most objects of a blend are hidden by others, so nothing is worked out yet.
+  uint32_t number_of(const dl_object& flat) { return add({&flat, nullptr, {}}); }
+  uint32_t number_of(const dl_pattern& pattern) { return add({nullptr, &pattern, {}}); }
+  const Shown& shown(uint32_t number) const { return shown_[number - 1]; }
+  void forget_shown() { shown_.clear(); }
+
+  const std::vector<float>& densities_of(const dl_object& flat) {
+    densities_.resize(ground_.inks.size());
+    tints_of_object(flat, ground_.inks, densities_);
+    for (size_t i = 0; i < densities_.size(); ++i)
+      densities_[i] = ground_.inks[i].density_of(densities_[i]);
+    return densities_;
   }
 
   // Answers without a look at pixels, so no for what may have ink in some places only.
@@ -88,12 +95,13 @@ class GroundInks {
     }
   }
   // By a level for each of those.
-  float density(const uint16_t* levels) const {
-    float density = 0;
+  uint32_t number_of(const uint16_t* levels) {
+    std::vector<float> densities(ground_.inks.size());
     for (const auto& [ink, top, enough] : levels_) {
-      density += ink->density_of(static_cast<float>(ink->turned(std::min(*levels++ / top, 1.0))));
+      densities[size_t(ink - ground_.inks.data())] =
+          ink->density_of(static_cast<float>(ink->turned(std::min(*levels++ / top, 1.0))));
     }
-    return density;
+    return add({nullptr, nullptr, std::move(densities)});
   }
   bool has_ink(const uint16_t* levels) {
     float density = 0;
@@ -111,6 +119,10 @@ class GroundInks {
     found_paper_ |= !ink;
     return ink;
   }
+  uint32_t add(Shown shown) {
+    shown_.push_back(std::move(shown));
+    return static_cast<uint32_t>(shown_.size());
+  }
 
   const trap_ground& ground_;
   const edge_list* trap_;
@@ -121,14 +133,13 @@ class GroundInks {
     float enough;  // a tint that alone is no paper
   };
   std::vector<InkLevels> levels_;
-  std::vector<float> tints_;
-  const dl_pattern* last_pattern_ = nullptr;
-  float last_density_ = 0;
+  std::vector<float> densities_;  // of the last flat object
+  std::vector<Shown> shown_;
 };
 
 // Sets the pixels that an object covers, in whichever colours it paints them. With `inks` only
 // those of the trap, and clears them where the object shows paper; or, if there is no trap, makes
-// each pixel a float that is the object's density.
+// each pixel the number of what it shows.
 class CoverPainter final : ShadedTriangleSink {
  public:
   // The shapes of the clip that is `left_out` take nothing away.
@@ -188,12 +199,12 @@ class CoverPainter final : ShadedTriangleSink {
   template <typename Colour>
   void select_by(const Colour& colour) {
     if (inks_->trap()) return select(inks_->has_ink(colour));
-    select_density(inks_->density(colour));
+    select_number(inks_->number_of(colour));
   }
 
-  void select_density(float density) {
-    static_assert(sizeof density == sizeof context_.fill.bytes);
-    std::memcpy(context_.fill.bytes, &density, sizeof density);
+  void select_number(uint32_t number) {
+    static_assert(sizeof number == sizeof context_.fill.bytes);
+    std::memcpy(context_.fill.bytes, &number, sizeof number);
     layer_install(context_, kPaintLayer, level_paint(context_, 4, is_masked_));
   }
 
@@ -242,13 +253,8 @@ class CoverPainter final : ShadedTriangleSink {
   // A shading lies where it is.
   bool paint_pattern(const dl_object& object, const dl_pattern& pattern) {
     if (!pattern.repeats) return paint(pattern.cell);
-    if (pattern.paint_type == PaintType::uncolored) {
-      select_by(object);
-    } else {
-      float density;
-      if (!inks_->density(pattern, density)) return false;
-      select_density(density);
-    }
+    pattern.paint_type == PaintType::uncolored ? select_by(object)
+                                               : select_number(inks_->number_of(pattern));
     return paint_in_selected(object);
   }
 
@@ -323,17 +329,17 @@ class CoverPainter final : ShadedTriangleSink {
 
 // ---------------------------------------------------------------- densities
 
-// Of the pixels in a row of one line, from a whole word on; below 0 where nothing is painted.
+// What the pixels in a row of one line show, from a whole word on; 0 where nothing is painted.
 template <typename Paint>
-bool densities_of(const pixel_box& row, GroundInks& inks, Paint&& paint,
-                  std::vector<float>& densities) {
+bool look_at_row(const pixel_box& row, GroundInks& inks, Paint&& paint,
+                 std::vector<uint32_t>& shown) {
   const int32_t left = row.x1 & ~31, width = row.x2 - left + 1;
-  densities.assign(size_t(width), -1.0f);
+  shown.assign(size_t(width), 0);
   bitmap_form target = {};
   target.width = width;
   target.height = 1;
   target.first_row = row.y1;
-  target.data = reinterpret_cast<uint8_t*>(densities.data());
+  target.data = reinterpret_cast<uint8_t*>(shown.data());
   RenderContext context = {};
   context.target = &target;
   context.clip = row;
@@ -353,61 +359,107 @@ std::array<SampledRow, 8> rows_down(const pixel_box& box) {
   return rows;
 }
 
-// What a ground is denser than but for `share` of it, going by a few pixels in some rows of a
-// shape. Labels are turned on a sheet, and mirrored for film: the places are the same ones then.
 template <typename Paint>
-bool middle_density(const ShapeSample& shape, const trap_ground& ground, double share,
-                    Paint&& paint, float& density) {
+bool sample_painted(const ShapeSample& shape, std::span<const trap_ink> inks, Paint&& paint,
+                    GroundSample& sample);
+
+// With others in it, a pattern counts as the darkest there is.
+bool sample_cell(const dl_pattern& pattern, std::span<const trap_ink> inks, GroundSample& sample) {
+  if (pattern.depth != 1) return true;
+  const dl_member_list& cell = pattern.cell;
+  ShapeSample whole = {cell.bounds, rows_down(cell.bounds)};
+  for (SampledRow& row : whole.rows) row.runs = {{cell.bounds.x1, cell.bounds.x2}};
+  return sample_painted(
+      whole, inks, [&](CoverPainter& painter) { return painter.paint(cell); }, sample);
+}
+
+// Counts the pixels of each colour.
+class ColourCounter {
+ public:
+  ColourCounter(const trap_ground& ground, GroundSample& sample)
+      : ground_(ground), inks_(ground, nullptr), colours_(sample.colours) {}
+
+  GroundInks& inks() { return inks_; }
+
+  bool add(uint32_t number) {
+    if (number != last_number_ && !find_colour(inks_.shown(number))) return false;
+    last_number_ = number;
+    ++colours_[last_].pixels;
+    return true;
+  }
+  void end_row() {
+    inks_.forget_shown();
+    last_number_ = 0;
+  }
+
+ private:
+  bool find_colour(const GroundInks::Shown& shown) {
+    const void* source = shown.flat ? static_cast<const void*>(shown.flat) : shown.pattern;
+    last_ = colours_.size();
+    if (source) {
+      const auto [known, is_new] = known_.try_emplace(source, last_);
+      last_ = known->second;
+      if (!is_new) return true;
+    }
+    colours_.push_back({0, shown.flat ? inks_.densities_of(*shown.flat) : shown.densities, {}});
+    if (!shown.pattern) return true;
+    colours_.back().cell = std::make_unique<GroundSample>();
+    return sample_cell(*shown.pattern, ground_.inks, *colours_.back().cell);
+  }
+
+  const trap_ground& ground_;
+  GroundInks inks_;
+  std::vector<GroundSample::Colour>& colours_;
+  std::unordered_map<const void*, size_t> known_;  // those of flat objects and of patterns
+  uint32_t last_number_ = 0;
+  size_t last_ = 0;
+};
+
+// Goes by a few pixels in some rows of the shape. Labels are turned on a sheet, and mirrored for
+// film: the places are the same ones then.
+template <typename Paint>
+bool sample_painted(const ShapeSample& shape, std::span<const trap_ink> inks, Paint&& paint,
+                    GroundSample& sample) {
   constexpr int32_t kPixels = 128;
   constexpr std::array<int32_t, 8> kAcross = {2, 3, 0, 1, 1, 0, 3, 2};
   const pixel_box& box = shape.box;
-  GroundInks inks(ground, nullptr);
-  std::vector<float> row, found;
+  const trap_ground ground = {{}, inks, 0};
+  ColourCounter counter(ground, sample);
+  std::vector<uint32_t> row;
   const auto look_at = [&](const pixel_box& part, std::span<const PixelStretch> runs) {
-    if (!densities_of(part, inks, paint, row)) return false;
+    if (!look_at_row(part, counter.inks(), paint, row)) return false;
     for (const PixelStretch& run : runs) {
       for (int32_t at = std::max(run.first, part.x1); at <= std::min(run.last, part.x2); ++at) {
-        const float there = row[size_t(at - (part.x1 & ~31))];
-        if (there >= 0) found.push_back(there);
+        const uint32_t there = row[size_t(at - (part.x1 & ~31))];
+        if (there != 0 && !counter.add(there)) return false;
       }
     }
+    counter.end_row();
     return true;
   };
   // Around a pixel of the shape.
-  const auto look_around = [&](int64_t pixel, const SampledRow& sample) {
-    auto run = sample.runs.begin();
+  const auto look_around = [&](int64_t pixel, const SampledRow& sampled) {
+    auto run = sampled.runs.begin();
     for (; pixel > run->last - run->first; ++run) pixel -= run->last - run->first + 1;
     const auto x = int32_t(run->first + pixel);
-    return look_at(
-        {std::max(x - kPixels / 2, box.x1), sample.y, std::min(x + kPixels / 2, box.x2), sample.y},
-        sample.runs);
+    return look_at({std::max(x - kPixels / 2, box.x1), sampled.y, std::min(x + kPixels / 2, box.x2),
+                    sampled.y},
+                   sampled.runs);
   };
   for (size_t i = 0; i < shape.rows.size(); ++i) {
-    const SampledRow& sample = shape.rows[i];
-    if (sample.runs.empty()) continue;
+    const SampledRow& sampled = shape.rows[i];
+    if (sampled.runs.empty()) continue;
     if (box.x2 - box.x1 < 2 * kPixels) {
-      if (!look_at({box.x1, sample.y, box.x2, sample.y}, sample.runs)) return false;
+      if (!look_at({box.x1, sampled.y, box.x2, sampled.y}, sampled.runs)) return false;
       continue;
     }
-    const int64_t pixels = sample.pixels();
-    if (!look_around(place_in(pixels, kAcross[i]), sample) ||
-        !look_around(place_in(pixels, 7 - kAcross[i]), sample)) {
+    const int64_t pixels = sampled.pixels();
+    if (!look_around(place_in(pixels, kAcross[i]), sampled) ||
+        !look_around(place_in(pixels, 7 - kAcross[i]), sampled)) {
       return false;
     }
   }
-  density = kNoDensity;
-  if (found.empty()) return true;
-  const auto wanted = found.begin() + ptrdiff_t(share * double(found.size()));
-  std::ranges::nth_element(found, wanted);
-  density = *wanted;
   return true;
-}
-
-bool density_of_cell(const dl_member_list& cell, const trap_ground& ground, float& density) {
-  ShapeSample whole = {cell.bounds, rows_down(cell.bounds)};
-  for (SampledRow& row : whole.rows) row.runs = {{cell.bounds.x1, cell.bounds.x2}};
-  return middle_density(
-      whole, ground, 0.5, [&](CoverPainter& painter) { return painter.paint(cell); }, density);
 }
 
 // ---------------------------------------------------------------- traps
@@ -896,13 +948,31 @@ bool sample_rim(std::span<const dl_member> shape, const pixel_box& box, ShapeSam
   return true;
 }
 
-bool density_below(const ShapeSample& shape, const trap_ground& ground, double share,
-                   float& density) {
+bool sample_ground(const ShapeSample& shape, std::span<const dl_object* const> ground,
+                   std::span<const trap_ink> inks, GroundSample& sample) {
   const auto paint = [&](CoverPainter& painter) {
-    return std::ranges::all_of(ground.objects,
+    return std::ranges::all_of(ground,
                                [&](const dl_object* object) { return painter.paint(*object); });
   };
-  return middle_density(shape, ground, share, paint, density);
+  return sample_painted(shape, inks, paint, sample);
+}
+
+float GroundSample::density(std::span<const size_t> inks, double share) const {
+  std::vector<std::pair<float, int64_t>> found;
+  int64_t pixels = 0;
+  for (const Colour& colour : colours) {
+    float density = 0;
+    for (size_t ink : inks) density += colour.cell ? 0 : colour.densities[ink];
+    if (colour.cell) density = colour.cell->density(inks, 0.5);
+    found.emplace_back(density, colour.pixels);
+    pixels += colour.pixels;
+  }
+  if (found.empty()) return kNoDensity;
+  std::ranges::sort(found);
+  auto lighter = int64_t(share * double(pixels));
+  const auto wanted = std::ranges::find_if(
+      found, [&](const auto& colour) { return (lighter -= colour.second) < 0; });
+  return wanted->first;
 }
 
 bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <vector>
 
 #include "core/dl/dl_pattern.h"
@@ -113,11 +114,23 @@ struct ShapeSample {
 [[nodiscard]] bool sample_rim(std::span<const dl_member> shape, const pixel_box& box,
                               ShapeSample& sample);
 
-// How dense the ground is below a shape, where that `share` of it is lighter; or `kNoDensity`
-// without a ground.
+// The colours of a ground below a shape. Looking costs much more than asking.
 constexpr float kNoDensity = 666;
-[[nodiscard]] bool density_below(const ShapeSample& shape, const trap_ground& ground, double share,
-                                 float& density);
+struct GroundSample {
+  struct Colour {
+    int64_t pixels;
+    std::vector<float> densities;        // of each ink
+    std::unique_ptr<GroundSample> cell;  // of a pattern in its place
+  };
+  std::vector<Colour> colours;
+
+  // How dense the ground is in these inks, by number, where that `share` of it is lighter; or
+  // `kNoDensity` without a ground.
+  float density(std::span<const size_t> inks, double share) const;
+};
+// Of objects from below, those that count.
+[[nodiscard]] bool sample_ground(const ShapeSample& shape, std::span<const dl_object* const> ground,
+                                 std::span<const trap_ink> inks, GroundSample& sample);
 
 // Whether the object paints the pixel.
 [[nodiscard]] bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers);

@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -296,7 +297,9 @@ bool is_around(const trap_object& object, const pixel_box& box) {
 }
 
 TrapObjects::TrapObjects(TrapStore& store, const colorant_set& colorants, bool negative)
-    : store_(store), inks_(trap_inks_of(colorants, negative)) {}
+    : store_(store), inks_(trap_inks_of(colorants, negative)), all_inks_(inks_.size()) {
+  std::iota(all_inks_.begin(), all_inks_.end(), 0);
+}
 
 // What a picture has below a whole shape decides about its traps. Names that were converted to
 // outlines are one path, but each letter may lie on something else.
@@ -609,28 +612,29 @@ const trap_colour* TrapObjects::panel_below(const trap_object& object) {
   return nullptr;
 }
 
+namespace {
+
+float density_or_none(const GroundSample& varied, std::span<const size_t> inks, double share) {
+  const float density = varied.density(inks, share);
+  return density == kNoDensity ? 0 : density;
+}
+
+}  // namespace
+
 // Whether some of it has the colour of its ground, as a flattened shadow does, which has no edge
 // there. All else is darker or lighter than that.
-bool TrapObjects::find_merging(const ShapeSample& varied, const GroundObjects& ground,
-                               const trap_colour& panel, bool& merges) {
+bool TrapObjects::merges_into(const GroundSample& varied, const trap_colour& panel) const {
   constexpr double kSome = 1 / 8.0;
   constexpr float kSame = 0.01f;
-  const auto find = [&](std::span<const trap_ink> inks, double share, float& density) {
-    if (!density_below(varied, {ground, inks, 0}, share, density)) return false;
-    if (density == kNoDensity) density = 0;
-    return true;
+  const auto is_panel = [&](double share) {
+    return std::abs(density_or_none(varied, all_inks_, share) - panel.density) < kSame;
   };
-  float lightest, darkest;
-  if (!find(inks_, kSome, lightest) || !find(inks_, 1 - kSome, darkest)) return false;
-  merges = std::abs(lightest - panel.density) < kSame || std::abs(darkest - panel.density) < kSame;
-  for (size_t i = 0; merges && i < inks_.size(); ++i) {
-    const float own = inks_[i].density_of(std::max(panel.tints[i], 0.0f));
-    if (!find({&inks_[i], 1}, kSome, lightest) || !find({&inks_[i], 1}, 1 - kSome, darkest)) {
-      return false;
-    }
-    merges = lightest <= own + kSame && darkest >= own - kSame;
-  }
-  return true;
+  return (is_panel(kSome) || is_panel(1 - kSome)) &&
+         std::ranges::all_of(all_inks_, [&](const size_t& ink) {
+           const float own = inks_[ink].density_of(std::max(panel.tints[ink], 0.0f));
+           return density_or_none(varied, {&ink, 1}, kSome) <= own + kSame &&
+                  density_or_none(varied, {&ink, 1}, 1 - kSome) >= own - kSame;
+         });
 }
 
 // In no ink more than nearly all of it has: a blend may run out into its ground, and then nothing
@@ -641,32 +645,30 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
   GroundObjects ground;
   ShapeSample rows;
+  GroundSample shown;
   if (!tints || !add_ground(varied, varied.box, ground) ||
-      !sample_shape(varied.pieces, varied.box, rows)) {
+      !sample_shape(varied.pieces, varied.box, rows) ||
+      !sample_ground(rows, ground, inks_, shown)) {
     return false;
   }
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
   const dl_object& sample = sample_of(varied.first());
   constexpr double kNearlyAll = 1 / 16.0, kAll = 1 / 128.0, kLines = 0.7;
   constexpr float kSolid = 0.9f;
-  const auto find_density = [&](std::span<const trap_ink> inks, double share, float& density) {
-    if (!density_below(rows, {ground, inks, 0}, share, density)) return false;
-    if (density == kNoDensity) density = 0;
-    return true;
+  const auto density_of = [&](std::span<const size_t> inks, double share) {
+    return density_or_none(shown, inks, share);
   };
   const trap_colour* panel = panel_below(varied);
-  std::vector<trap_ink> foreign;  // to the panel
+  std::vector<size_t> foreign;  // to the panel
   float alone = 0, together = 0;
   for (size_t i = 0; i < inks_.size(); ++i) {
-    float density;
     // A scan in gold ink has paper all over, and still its lines lie on whatever they meet.
     const bool covers = is_photograph(varied) && inks_[i].is_opaque();
-    if (covers && !find_density({&inks_[i], 1}, kLines, density)) return false;
-    const bool is_solid = covers && inks_[i].tint_of(density) > kSolid;
-    if (!is_solid && !find_density({&inks_[i], 1}, kNearlyAll, density)) return false;
+    float density = covers ? density_of({&i, 1}, kLines) : 0;
+    if (!covers || inks_[i].tint_of(density) <= kSolid) density = density_of({&i, 1}, kNearlyAll);
     tints[i] = inks_[i].tint_of(density);
     if (!panel || panel->tints[i] > 0) continue;
-    foreign.push_back(inks_[i]);
+    foreign.push_back(i);
     alone += density;
   }
   if (varied.first().kind == DlKind::group) {
@@ -681,19 +683,13 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
       return true;
     });
   }
-  if (!find_density(inks_, kNearlyAll, colour.density) ||
-      (foreign.size() > 1 && !find_density(foreign, kAll, together))) {
-    return false;
-  }
+  colour.density = density_of(all_inks_, kNearlyAll);
+  if (foreign.size() > 1) together = density_of(foreign, kAll);
   for (size_t i = 0; alone < together / 2 && i < inks_.size(); ++i) {
-    float density;
     if (panel->tints[i] > 0) continue;
-    if (!find_density({&inks_[i], 1}, 0.5, density)) return false;
-    tints[i] = inks_[i].tint_of(std::min(density, together / 2));
+    tints[i] = inks_[i].tint_of(std::min(density_of({&i, 1}, 0.5), together / 2));
   }
-  if (panel && is_photograph(varied) && !find_merging(rows, ground, *panel, colour.merges)) {
-    return false;
-  }
+  colour.merges = panel && is_photograph(varied) && merges_into(shown, *panel);
   // The plates that were joined keep what lies on the others.
   colour.spares_layers = !dl_page.has_joined_plates;
   for (size_t i = 0; i < inks_.size(); ++i) {
@@ -716,9 +712,7 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     return keeps_ink_below(sample, ink);
   });
   for (size_t i = 0; i < inks_.size(); ++i) {
-    float density = 0;
-    if (is_known && !find_density({&inks_[i], 1}, 1 - kAll, density)) return false;
-    strongest[i] = is_known ? inks_[i].tint_of(density) : 1;
+    strongest[i] = is_known ? inks_[i].tint_of(density_of({&i, 1}, 1 - kAll)) : 1;
   }
   return colours_.push({{strongest, inks_.size()}, 0, false, false});
 }
@@ -730,21 +724,21 @@ bool TrapObjects::add_rim(const trap_object& picture, const GroundObjects& groun
   constexpr double kFew = 1 / 8.0;
   constexpr float kSame = 0.08f;
   ShapeSample pixels;
+  GroundSample shown;
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
-  if (!tints || !sample_rim(picture.pieces, picture.box, pixels)) return false;
+  if (!tints || !sample_rim(picture.pieces, picture.box, pixels) ||
+      !sample_ground(pixels, ground, inks_, shown)) {
+    return false;
+  }
   trap_colour rim = common;
   rim.tints = {tints, inks_.size()};
   rim.density = 0;
   for (size_t i = 0; i < inks_.size(); ++i) {
-    const auto find = [&](double share, float& tint) {
-      float density;
-      if (!density_below(pixels, {ground, {&inks_[i], 1}, 0}, share, density)) return false;
-      tint = density == kNoDensity ? -1 : inks_[i].tint_of(density);
-      return true;
+    const auto tint_at = [&](double share) {
+      return inks_[i].tint_of(shown.density({&i, 1}, share));
     };
-    float least, most;
-    if (!find(kFew, least) || !find(0.5, tints[i]) || !find(1 - kFew, most)) return false;
-    if (least < 0 || most - least > kSame) return true;
+    if (shown.colours.empty() || tint_at(1 - kFew) - tint_at(kFew) > kSame) return true;
+    tints[i] = tint_at(0.5);
     if (common.tints[i] == SpreadColor::kAbsent) tints[i] = SpreadColor::kAbsent;
     rim.density += inks_[i].density_of(std::max(tints[i], 0.0f));
   }
@@ -826,15 +820,16 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
     if (!add_ground(*picture.object, object.box, ground)) return false;
   }
   ShapeSample rows;
+  GroundSample shown;
   if (!sample_shape(object.pieces, object.box, rows) ||
-      !density_below(rows, {ground, inks_, 0}, 0.5, density)) {
+      !sample_ground(rows, ground, inks_, shown)) {
     return false;
   }
+  density = shown.density(all_inks_, 0.5);
   // Across a picture that merges into a dark ground it is trapped as on that all round, or it would
   // have a step where none is seen.
   constexpr double kNearlyAll = 15 / 16.0;
   constexpr float kSame = 0.01f;
-  float darkest = kNoDensity;
   for (const PictureBelow& picture : pictures) {
     if (!find_common_colour(*picture.object)) return false;
     if (!colour(picture.object->common_colour)->merges) continue;
@@ -845,10 +840,7 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
       density = merged_into;
       continue;
     }
-    if (darkest == kNoDensity && !density_below(rows, {ground, inks_, 0}, kNearlyAll, darkest)) {
-      return false;
-    }
-    if (darkest > merged_into - kSame) density = merged_into;
+    if (shown.density(all_inks_, kNearlyAll) > merged_into - kSame) density = merged_into;
   }
   return true;
 }
@@ -857,10 +849,13 @@ bool TrapObjects::find_density(trap_object& varied, const pixel_box& box, float&
                                size_t ink, double share) {
   GroundObjects ground;
   ShapeSample rows;
-  const std::span<const trap_ink> all = inks_,
-                                  wanted = ink < all.size() ? all.subspan(ink, 1) : all;
-  return add_ground(varied, box, ground) && sample_shape(varied.pieces, box, rows) &&
-         density_below(rows, {ground, wanted, 0}, share, density);
+  GroundSample shown;
+  if (!add_ground(varied, box, ground) || !sample_shape(varied.pieces, box, rows) ||
+      !sample_ground(rows, ground, inks_, shown)) {
+    return false;
+  }
+  density = shown.density(ink < inks_.size() ? std::span<const size_t>(&ink, 1) : all_inks_, share);
+  return true;
 }
 
 trap_object* TrapObjects::object(TrapObject number) {

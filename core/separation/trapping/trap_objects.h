@@ -17,7 +17,7 @@
 
 namespace rip {
 
-struct ShapeSample;
+struct GroundSample;
 struct trap_choke;
 
 // Something that is painted for an object, because of trapping.
@@ -165,12 +165,12 @@ class TrapObjects {
   const trap_colour* panel_below(const trap_object& object);
   bool add_colour(const KnownColour& known);
   bool add_rim(const trap_object& picture, const GroundObjects& ground, const trap_colour& common);
-  bool find_merging(const ShapeSample& varied, const GroundObjects& ground,
-                    const trap_colour& panel, bool& merges);
+  bool merges_into(const GroundSample& varied, const trap_colour& panel) const;
 
   TrapStore& store_;
   mm_pool* pool_ = store_.pool();
   std::vector<trap_ink> inks_;
+  std::vector<size_t> all_inks_;    // their numbers
   pixel_box pictured_ = kNoPixels;  // around the pictures so far
   GrowingArray<dl_member, 1> pieces_;
   GrowingArray<trap_object, 1> objects_;
