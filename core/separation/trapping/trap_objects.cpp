@@ -14,6 +14,7 @@
 #include "core/dl/colorant_marks.h"
 #include "core/dl/display_list.h"
 #include "core/dl/objects.h"
+#include "core/geometry/edge_scan.h"
 #include "core/graphics/page_frame.h"
 #include "core/images/image_record.h"
 #include "core/separation/trapping/engravings.h"
@@ -78,6 +79,20 @@ bool is_left_by_clip(const dl_member& piece) {
          only_touch(clip.y1, clip.y2, whole.y1, whole.y2);
 }
 
+// A slanted line has few columns in some rows, and its box many.
+bool cut_to_edges(const dl_object& object, pixel_box& rows) {
+  if (object.kind != DlKind::fill) return true;
+  const auto& fill = static_cast<const dl_fill&>(object);
+  pixel_box found = kNoPixels;
+  const bool done =
+      EdgeScan(*fill.edges, fill.rule, rows).run([&](int32_t y, int32_t x1, int32_t x2) {
+        found = unite(found, {x1, y, x2, y});
+        return true;
+      });
+  rows = found;
+  return done;
+}
+
 // Some rows at a time, until `has_enough`.
 template <typename Add, typename HasEnough>
 bool look_at_pixels(const dl_object& object, const pixel_box& box, Add&& add,
@@ -86,7 +101,9 @@ bool look_at_pixels(const dl_object& object, const pixel_box& box, Add&& add,
   pixel_box rows = box;
   for (; rows.y1 <= box.y2 && !has_enough(); rows.y1 += kRows) {
     rows.y2 = std::min(rows.y1 + kRows - 1, box.y2);
-    if (!for_runs_of_object(object, rows, add)) return false;
+    pixel_box part = rows;
+    if (!cut_to_edges(object, part)) return false;
+    if (part != kNoPixels && !for_runs_of_object(object, part, add)) return false;
   }
   return true;
 }

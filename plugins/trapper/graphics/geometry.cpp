@@ -22,6 +22,19 @@ GPS_bounds GPS_bounds::of(const GPS_box& box) {
   return {pixel(near.x0), pixel(near.y0), pixel(near.x1), pixel(near.y1)};
 }
 
+GPS_box GPS_crossing_of(const GPS_strip& one, const GPS_strip& other) {
+  constexpr double kSameWay = 0.01;
+  const double turn = cross(one.across, other.across);
+  if (std::abs(turn) < kSameWay) return kReachBox;
+  GPS_box box;
+  for (const double a : {one.from, one.to}) {
+    for (const double b : {other.from, other.to}) {
+      box.add(turned_left(one.across * b - other.across * a) * (1 / turn));
+    }
+  }
+  return box;
+}
+
 GPS_matrix operator*(const GPS_matrix& first, const GPS_matrix& second) {
   const GPS_point x = GPS_dtransform(second, {first.a, first.b});
   const GPS_point y = GPS_dtransform(second, {first.c, first.d});

@@ -115,6 +115,20 @@ bool GPS_passes_by(const Points& points, const GPS_box& box) {
 
 constexpr GPS_box kReachBox = {-kReach, -kReach, kReach, kReach};
 
+// What lies between two parallel lines. A new one is endless.
+struct GPS_strip {
+  GPS_point across;  // of unit length
+  double from = -HUGE_VAL, to = HUGE_VAL;
+
+  // -1 or 1 beyond one of the lines, else 0.
+  int side_of(GPS_point p) const {
+    const double at = dot(across, p);
+    return (at > to) - (at < from);
+  }
+};
+// Around what both have; endless if they go the same way.
+GPS_box GPS_crossing_of(const GPS_strip& one, const GPS_strip& other);
+
 inline GPS_box GPS_bbox_intersection(const GPS_box& a, const GPS_box& b) {
   const GPS_box both = {std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1),
                         std::min(a.y1, b.y1)};

@@ -212,6 +212,8 @@ class Cutter {
   Vec<GPS_curve> curves_;
 };
 
+constexpr size_t kFewSegments = 16;  // to look at them costs what it may save
+
 bool passes_by(const GPS_path& path, const GPS_box& box) {
   constexpr size_t kFewPoints = 12;
   const std::span<const GPS_segment> segments = path.segments();
@@ -234,6 +236,66 @@ GPS_cut GPS_cut_path(const PathRef& path, const GPS_box& box) {
 
 GPS_cut GPS_trim_path(const PathRef& path, const GPS_box& window, const GPS_box& box) {
   return cut_path(path, window, Lines::trimmed, box);
+}
+
+GPS_strip GPS_strip_around(const GPS_path& path, double room) {
+  GPS_point along;
+  for (GPS_path_walk walk(path); const GPS_pathelement* line = walk.next();) {
+    if (line->kind == SegmentKind::moveto) continue;
+    if (squared(line->to - line->from) > squared(along)) along = line->to - line->from;
+  }
+  const double size = length(along);
+  GPS_strip strip = {size > 0 ? turned_left(along) * (1 / size) : GPS_point{1, 0}, HUGE_VAL,
+                     -HUGE_VAL};
+  for (const GPS_segment& segment : path.segments()) {
+    const double at = dot(strip.across, segment.at);
+    strip.from = std::min(strip.from, at - room);
+    strip.to = std::max(strip.to, at + room);
+  }
+  return strip;
+}
+
+// Of points in a row beyond the same side, the line from the first to the last stays there, too.
+PathRef GPS_trim_to_strip(const PathRef& path, const GPS_strip& strip) {
+  if (path->segments().size() < kFewSegments) return path;
+  PathRef trimmed = GPS_new_path();
+  Vec<GPS_point> points;  // of the subpath
+  int side = 0;
+  size_t beyond = 0;  // how many of the last are on that side
+  const auto add = [&](GPS_point p) {
+    if (strip.side_of(p) != side) {
+      side = strip.side_of(p);
+      beyond = 0;
+    }
+    if (side != 0 && ++beyond > 2) points.pop_back();
+    points.push_back(p);
+  };
+  const auto finish = [&] {
+    if (points.size() > 2) trimmed->add_polygon(points);
+    points.clear();
+    beyond = 0;
+  };
+  for (GPS_path_walk walk(*path); const GPS_pathelement* element = walk.next();) {
+    if (element->kind == SegmentKind::moveto) finish();
+    if (element->kind != SegmentKind::closepath) add(element->to);
+  }
+  finish();
+  return trimmed;
+}
+
+PathRef GPS_lines_near(const PathRef& edge, const GPS_strip& strip) {
+  if (edge->segments().size() < kFewSegments || !edge->is_flat()) return edge;
+  PathRef near = GPS_new_path();
+  bool goes_on = false;
+  for (GPS_path_walk walk(*edge); const GPS_pathelement* line = walk.next();) {
+    const int side = strip.side_of(line->to);
+    const bool is_near =
+        line->kind != SegmentKind::moveto && (side == 0 || strip.side_of(line->from) != side);
+    if (is_near && !goes_on) near->moveto(line->from);
+    if (is_near) near->lineto(line->to);
+    goes_on = is_near;
+  }
+  return near;
 }
 
 PathRef GPS_lines_near(const PathRef& edge, const GPS_box& box) {

@@ -26,7 +26,14 @@ GPS_cut GPS_cut_path(const PathRef& path, const GPS_box& box);
 // cut to the box. Not for what is painted, where a line's pixels depend on its ends.
 GPS_cut GPS_trim_path(const PathRef& path, const GPS_box& window, const GPS_box& box);
 
+// Around all that a path of lines has, along its longest one, with so much room on either side.
+GPS_strip GPS_strip_around(const GPS_path& path, double room);
+// A path of lines that has the same winding numbers in the strip. A box around a slanted line has
+// much that the line is far from.
+PathRef GPS_trim_to_strip(const PathRef& path, const GPS_strip& strip);
+
 // Of the lines of an edge, at least those that come near the box.
 PathRef GPS_lines_near(const PathRef& edge, const GPS_box& box);
+PathRef GPS_lines_near(const PathRef& edge, const GPS_strip& strip);
 
 }  // namespace rip::plugin::trapper

@@ -4,6 +4,8 @@
 #include "plugins/trapper/graphics/graph/boolean.h"
 #include "plugins/trapper/graphics/path_cut.h"
 #include "plugins/trapper/graphics/path_operators.h"
+#include "plugins/trapper/primitives/pathtext.h"
+#include "plugins/trapper/primitives/rip_queries.h"
 #include "plugins/trapper/primitives/ve_error.h"
 
 namespace rip::plugin::trapper {
@@ -102,6 +104,19 @@ VeCutPrim veCutPrim(VePart part, const GPS_box& box) {
   };
   if (!add(without_overlaps(part)) || !veForEachCropper(*part.prim, add)) return {};
   return result;
+}
+
+const GPS_strip& veStripAround(VePrim& prim) {
+  const double room = 1 + 6 * rip_pixel();
+  if (!prim.strip) {
+    prim.strip =
+        vePrimText(prim) ? GPS_strip() : GPS_strip_around(*without_overlaps({&prim}).path, room);
+  }
+  return *prim.strip;
+}
+
+void veTrimToStrip(VeCutPrim& prim, const GPS_strip& strip) {
+  for (VeOutline& outline : prim.outlines) outline.path = GPS_trim_to_strip(outline.path, strip);
 }
 
 VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b) {

@@ -44,6 +44,13 @@ struct VeCutPrim {
 };
 VeCutPrim veCutPrim(VePart part, const GPS_box& box);
 
+// Around what may show of it, along its longest line, with room for some pixels. Its box has much
+// that a slanted line is far from.
+const GPS_strip& veStripAround(VePrim& prim);
+// Right only in the strip then. Most points of a shape, or of a clip, are far from a line of
+// hatching.
+void veTrimToStrip(VeCutPrim& prim, const GPS_strip& strip);
+
 // Without a graph when one of the two is a rectangle around the other.
 VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b);
 VeOutline veSubtractOutline(const VeOutline& from, const VeOutline& cutter);

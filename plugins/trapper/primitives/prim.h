@@ -62,6 +62,7 @@ struct VePrim {
   bool trapping_candidate = false;
   bool auto_choke = false;
   std::optional<bool> real_choked;
+  std::optional<GPS_strip> strip;    // around what may show of it
   Vec<const VePrim*> images_beside;  // some that are known not to spread into it
   std::optional<VeTopTwin> top_twin;
   std::optional<VeCrossedEdge> crossed_edge;

@@ -224,10 +224,11 @@ class VeBorderWalk {
     for (VePrim* prim : row_) {
       if (!shows[number_of(*prim)]) continue;
       own_ = number_of(*prim);
-      steps_.follow(veCutPrim({prim}, part), pixels_,
-                    [&](uint32_t step, GPS_point p, GPS_point side) {
-                      if (is_in_tile(p) && places_.has_trap_at(p)) look(step, p, side);
-                    });
+      VeCutPrim outlines = veCutPrim({prim}, part);
+      veTrimToStrip(outlines, veStripAround(*prim));
+      steps_.follow(outlines, pixels_, [&](uint32_t step, GPS_point p, GPS_point side) {
+        if (is_in_tile(p) && places_.has_trap_at(p)) look(step, p, side);
+      });
       add_noted();
     }
   }

@@ -58,6 +58,15 @@ class Strip {
   double length_, reach_;
 };
 
+// Much of a slanted line's own box is far from it.
+bool passes_by(const VeLine& line, double reach, const GPS_box& box) {
+  constexpr double kRounding = 1e-6;
+  const GPS_point way = line.to - line.from;
+  const double half = (std::abs(way.x) * box.height() + std::abs(way.y) * box.width()) / 2;
+  const double aside = std::abs(cross(way, box.centre() - line.from)) - half;
+  return aside > 0 && aside > (reach + kRounding) * length(way);
+}
+
 // Puts a chain together again from its open and its hidden stretches.
 class ChainWriter {
  public:
@@ -224,7 +233,7 @@ void VeEdge::compare(const VeArea& area, std::span<const VeArea::Part> parts, do
       lines_near_.clear();
       const GPS_box near = edge_.lines[i].box().grown(reach);
       for (const VeLineRuns::Run* other : runs_near) {
-        if (!other->box.meets(near)) continue;
+        if (!other->box.meets(near) || passes_by(edge_.lines[i], reach, other->box)) continue;
         for (const VeLine& line : outline.lines_of(*other)) {
           if (line.box().meets(near)) lines_near_.push_back(&line);
         }

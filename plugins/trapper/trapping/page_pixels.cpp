@@ -49,6 +49,7 @@ void PagePixels::start(const GPS_bounds& part) {
   row_size_ = (size_t(part_.xmax - part_.xmin) / kStretch + 1) * kStretch;
   ground_ = 0;
   stretches_.clear();
+  croppers_.clear();
   layers_.assign(1, {});
   GPS_shape_clear(kept_);
 }
@@ -65,35 +66,50 @@ GPS_box PagePixels::seen_box(VePrim& prim) const {
   return GPS_bbox_intersection(veClipCPrim(prim).grown(2 * rip_pixel()), part_box_);
 }
 
+// A line's pixels depend on its ends, so it keeps them.
+GPS_cut PagePixels::cut(const VeOutline& outline, const GPS_box& box) const {
+  return GPS_cut_path(GPS_flatten_path(outline.path, gstate().flatness), box);
+}
+
+void PagePixels::fill(GPS_shape& into, const GPS_cut& cut, FillRule rule,
+                      const GPS_box& box) const {
+  GPS_span_target target(into, common(GPS_bounds::of(GPS_transform_box(to_pixels_, box)), part_));
+  if (GPS_path_is_rect(*cut.path)) {
+    const GPS_box part = GPS_bbox_intersection(cut.path->box(), box);
+    const GPS_bounds rows = GPS_bounds::of(GPS_transform_box(to_pixels_, part));
+    for (int32_t y = rows.ymin; y <= rows.ymax; y++) target.add({y, rows.xmin, rows.xmax});
+    return;
+  }
+  GPS_fill_path_shape(target, on_pixels(*cut.path), rule, 1, nearest_edge);
+}
+
+// The lines of a hatching have one clip, and each has a large box: from the second on, all that the
+// part has of the clip is kept.
+const GPS_shape& PagePixels::pixels_of_cropper(const VeOutline& outline, const GPS_cut& near,
+                                               const GPS_box& box) {
+  Cropper& cropper = croppers_[outline.path.get()];
+  if (cropper.is_whole) return cropper.pixels;
+  cropper.is_whole = cropper.path.get();
+  cropper.path = outline.path;
+  GPS_shape_clear(cropper.pixels);
+  cropper.is_whole ? fill(cropper.pixels, cut(outline, part_box_), outline.rule, part_box_)
+                   : fill(cropper.pixels, near, outline.rule, box);
+  return cropper.pixels;
+}
+
 void PagePixels::paint(VePrim& prim) {
   poll_host();
   const GPS_box box = seen_box(prim);
   if (box.empty()) return;
-  GPS_shape shape, cropper, both;
-  const auto fill = [&](GPS_shape& into, const GPS_cut& cut, FillRule rule) {
-    GPS_span_target target(into, common(GPS_bounds::of(GPS_transform_box(to_pixels_, box)), part_));
-    if (GPS_path_is_rect(*cut.path)) {
-      const GPS_box part = GPS_bbox_intersection(cut.path->box(), box);
-      const GPS_bounds rows = GPS_bounds::of(GPS_transform_box(to_pixels_, part));
-      for (int32_t y = rows.ymin; y <= rows.ymax; y++) target.add({y, rows.xmin, rows.xmax});
-      return;
-    }
-    GPS_fill_path_shape(target, on_pixels(*cut.path), rule, 1, nearest_edge);
-  };
-  // A line's pixels depend on its ends, so it keeps them.
-  const auto cut = [&](const VeOutline& outline) {
-    return GPS_cut_path(GPS_flatten_path(outline.path, gstate().flatness), box);
-  };
+  GPS_shape shape, both;
   const VeOutline whole = VeGetPrimPath({&prim});
-  fill(shape, cut(whole), whole.rule);
+  fill(shape, cut(whole, box), whole.rule, box);
   // A long line's box has many parts that it doesn't come to.
   if (shape.spans.empty()) return;
   veForEachCropper(prim, [&](const VeOutline& outline) {
-    const GPS_cut part = cut(outline);
+    const GPS_cut part = cut(outline, box);
     if (part.covers_all(outline.rule)) return true;
-    GPS_shape_clear(cropper);
-    fill(cropper, part, outline.rule);
-    GPS_shape_intersect(shape, cropper, both);
+    GPS_shape_intersect(shape, pixels_of_cropper(outline, part, box), both);
     std::swap(shape, both);
     return !shape.spans.empty();
   });

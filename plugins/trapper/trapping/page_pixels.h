@@ -2,6 +2,7 @@
 // time, for those of a large page would take gigabytes.
 #pragma once
 
+#include "plugins/trapper/graphics/path_cut.h"
 #include "plugins/trapper/trapping/trap_places.h"
 
 namespace rip::plugin::trapper {
@@ -65,7 +66,17 @@ class PagePixels {
   static constexpr size_t kStretch = 32;
   static constexpr Sight kDiffers = ~Sight(0);
 
+  struct Cropper {
+    PathRef path;  // null before it is met
+    GPS_shape pixels;
+    bool is_whole = false;  // they are those of the whole part
+  };
+
   GPS_box seen_box(VePrim& prim) const;
+  GPS_cut cut(const VeOutline& outline, const GPS_box& box) const;
+  void fill(GPS_shape& into, const GPS_cut& cut, FillRule rule, const GPS_box& box) const;
+  const GPS_shape& pixels_of_cropper(const VeOutline& outline, const GPS_cut& near,
+                                     const GPS_box& box);
   PathRef on_pixels(const GPS_path& lines) const;
   Sight add(Number number, Sight below);
   Sight covered(Sight sight, Number number);
@@ -86,6 +97,7 @@ class PagePixels {
   Vec<Sight> stretches_;  // from then on
   Vec<Sight> sights_;     // of each pixel, where those of a stretch differ
   Vec<Layer> layers_;
+  Map<const GPS_path*, Cropper> croppers_;
   Vec<Inks> inks_;  // of each primitive, as many as `replaced_` has
   // While a sight is covered.
   Vec<uint64_t> replaced_;

@@ -1,8 +1,10 @@
 // Along the outline of the upper one the other ends soon, or doesn't show, or goes on.
 #include "plugins/trapper/trapping/rims.h"
 
+#include "plugins/trapper/graphics/path_cut.h"
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/rip_queries.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/obstructors.h"
@@ -37,7 +39,7 @@ bool has_rim(VePrim& below, VePrim& above, VeVp& viewport) {
   const PathRef path = veGetClippedPrimPath({&above}, viewport).path;
   const VeArea& area = veGrid(viewport).area_of(below);
   if (path->segments().size() + area.outline().lines.size() > kMostLines) return false;
-  VeEdge outline(path);
+  VeEdge outline(GPS_lines_near(path, veStripAround(below)));
   const double all = length_within(outline, area, 0);
   // No contour is finer than 1/100 mm, nor is one made for a picture.
   const bool may_be_contour = !vePrimIsIndeterminate(above) && ve().scale < 6;

@@ -31,17 +31,30 @@ void veAddPrimToGraph(GPS_PathComp& graph, TrapPathKind kind, const VeCutPrim& p
 GPS_box CheckIntersection(VePrim& lower, VePrim& upper, const GPS_box& window) {
   const GPS_box both = GPS_bbox_intersection(veClipCPrim(lower).grown(2 * rip_pixel()),
                                              veClipCPrim(upper).grown(2 * rip_pixel()));
-  return GPS_bbox_intersection(GPS_bbox_intersection(both, window), kReachBox.grown(-2));
+  const GPS_box box =
+      GPS_bbox_intersection(GPS_bbox_intersection(both, window), kReachBox.grown(-2));
+  // Slanted lines have much of their boxes in common, and cross in a small part of that, or not.
+  return GPS_bbox_intersection(box, GPS_crossing_of(veStripAround(lower), veStripAround(upper)));
+}
+
+// As under the next one of many panels that overlap, with all that lies on them.
+bool is_hidden_from(VePrim& lower, VePrim& upper, const GPS_box& box, VeVp& viewport) {
+  VePrim* ground = veGrid(viewport).ground_of(upper, box.centre());
+  return ground && ground != &lower && veIsAbove(*ground, lower, viewport) &&
+         veGrid(viewport).area_of(*ground).covers(box.grown(rip_pixel()));
 }
 
 // As if there were nothing else on the page.
 PathRef edge_of_pair(GPS_PathComp& graph, VePrim& lower, VePrim& upper, const GPS_box& box) {
   // One box for all cuts: it decides how curves are divided, and those that coincide must stay so.
   const GPS_box cut_box = box.grown(1);
-  const VeCutPrim cut_upper = veCutPrim({&upper}, cut_box);
+  VeCutPrim cut_upper = veCutPrim({&upper}, cut_box);
   if (!cut_upper.has_edges) return GPS_new_path();
-  const VeCutPrim cut_lower = veCutPrim({&lower}, cut_box);
+  VeCutPrim cut_lower = veCutPrim({&lower}, cut_box);
   if (cut_lower.outlines.empty()) return GPS_new_path();
+  for (VeCutPrim* cut : {&cut_lower, &cut_upper}) {
+    for (VePrim* prim : {&lower, &upper}) veTrimToStrip(*cut, veStripAround(*prim));
+  }
 
   ve_check(GPS_PathCompAddPath(graph, kBoundingBox, *GPS_box_path(box), FillRule::nonzero));
   veAddPrimToGraph(graph, kLower, cut_lower);
@@ -117,7 +130,9 @@ PathRef without_rims(const PathRef& edge, VePrim& lower, VePrim& upper,
 
 PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& viewport) {
   const GPS_box box = CheckIntersection(lower, upper, window);
-  if (box.width() <= 0 || box.height() <= 0) return GPS_new_path();
+  if (box.width() <= 0 || box.height() <= 0 || is_hidden_from(lower, upper, box, viewport)) {
+    return GPS_new_path();
+  }
   GPS_PathComp graph(kGraphTolerance, GraphMode::select_traps);
   const PathRef edge = edge_of_pair(graph, lower, upper, box);
   if (edge->empty()) return edge;
