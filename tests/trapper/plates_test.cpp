@@ -412,6 +412,29 @@ TEST(LinesThatOverprint, CostWhatLiesOnThem) {
   EXPECT_LT(polls_with(true, kYellow), all_trapped / 5);
 }
 
+// As on a geological map, whose lines are cut by a coast. Each may go through that a few times, but
+// compares itself only with what it meets.
+TEST(Hatching, CostsItsLinesAndNotTheirClip) {
+  constexpr int kLines = 76, kFew = 400, kMany = 1600, kTimes = 6;
+  const auto polls_with = [](int corners) {
+    TestHost host(1000);
+    Ring coast;
+    for (int i = 0; i < corners; i++) {
+      coast.push_back(GPS_point{500, 500} + heading(2 * kPi * i / corners) * (i % 2 ? 400 : 390));
+    }
+    host.add(polygon(coast), kYellow);
+    for (int i = 0; i < kLines; i++) {
+      const int y = 10 * (i - kLines / 2);
+      const Figure line = rectangle(-450, y, 450, y + 2).transformed(GPSrotatematrix(40));
+      SceneObject& hatching = host.add(line.moved(500, 500), kMagenta);
+      hatching.clips = {polygon(coast)};
+      hatching.stroke_width = host.points(2);
+    }
+    return polls_during(host, [&] { EXPECT_TRUE(host.trap()); });
+  };
+  EXPECT_LT(polls_with(kMany) - polls_with(kFew), kTimes * kLines * (kMany - kFew));
+}
+
 // They are gone over in parts, of which a city plan has thousands.
 TEST(LargePages, CostWhatLiesOnThem) {
   const auto polls_on = [](int size) {

@@ -212,7 +212,12 @@ class Cutter {
   Vec<GPS_curve> curves_;
 };
 
-constexpr size_t kFewSegments = 16;  // to look at them costs what it may save
+// Whether it isn't worth while to leave anything out.
+bool is_near(const GPS_path& path, const GPS_strip& strip) {
+  constexpr size_t kFewSegments = 16;
+  return path.segments().size() < kFewSegments || !path.is_flat() ||
+         std::ranges::none_of(path.box().corners(), [&](GPS_point p) { return strip.side_of(p); });
+}
 
 bool passes_by(const GPS_path& path, const GPS_box& box) {
   constexpr size_t kFewPoints = 12;
@@ -257,7 +262,7 @@ GPS_strip GPS_strip_around(const GPS_path& path, double room) {
 
 // Of points in a row beyond the same side, the line from the first to the last stays there, too.
 PathRef GPS_trim_to_strip(const PathRef& path, const GPS_strip& strip) {
-  if (path->segments().size() < kFewSegments) return path;
+  if (is_near(*path, strip)) return path;
   PathRef trimmed = GPS_new_path();
   Vec<GPS_point> points;  // of the subpath
   int side = 0;
@@ -284,16 +289,16 @@ PathRef GPS_trim_to_strip(const PathRef& path, const GPS_strip& strip) {
 }
 
 PathRef GPS_lines_near(const PathRef& edge, const GPS_strip& strip) {
-  if (edge->segments().size() < kFewSegments || !edge->is_flat()) return edge;
+  if (is_near(*edge, strip)) return edge;
   PathRef near = GPS_new_path();
   bool goes_on = false;
   for (GPS_path_walk walk(*edge); const GPS_pathelement* line = walk.next();) {
     const int side = strip.side_of(line->to);
-    const bool is_near =
+    const bool is_kept =
         line->kind != SegmentKind::moveto && (side == 0 || strip.side_of(line->from) != side);
-    if (is_near && !goes_on) near->moveto(line->from);
-    if (is_near) near->lineto(line->to);
-    goes_on = is_near;
+    if (is_kept && !goes_on) near->moveto(line->from);
+    if (is_kept) near->lineto(line->to);
+    goes_on = is_kept;
   }
   return near;
 }

@@ -123,10 +123,12 @@ VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b) {
   if (is_rectangle_around(b, a)) return a;
   if (is_rectangle_around(a, b)) return b;
   const GPS_box both = GPS_bbox_intersection(a.path->box().grown(1), b.path->box().grown(1));
-  const auto trimmed = [&](const PathRef& path) {
-    return GPS_trim_path(path, both, kReachBox).path;
+  const auto trimmed = [&](const PathRef& path, const PathRef& other) {
+    return GPS_trim_to_strip(GPS_trim_path(path, both, kReachBox).path,
+                             GPS_strip_around(*other, 1));
   };
-  return {ve_checked(GPS_intersect_paths(trimmed(a.path), a.rule, trimmed(b.path), b.rule))};
+  return {ve_checked(
+      GPS_intersect_paths(trimmed(a.path, b.path), a.rule, trimmed(b.path, a.path), b.rule))};
 }
 
 VeOutline veSubtractOutline(const VeOutline& from, const VeOutline& cutter) {

@@ -138,6 +138,7 @@ void ve_reset_bbox(VePrim& prim) {
   veWalkPrims(self, [](VePrim& each) {
     each.boxes = {};
     each.real_choked.reset();
+    each.strip.reset();
     each.top_twin.reset();
     each.crossed_edge.reset();
     for (const Owned<VeZone>& zone : each.zones) zone->bounds_changed();

@@ -40,7 +40,7 @@ GPS_box CheckIntersection(VePrim& lower, VePrim& upper, const GPS_box& window) {
 // As under the next one of many panels that overlap, with all that lies on them.
 bool is_hidden_from(VePrim& lower, VePrim& upper, const GPS_box& box, VeVp& viewport) {
   VePrim* ground = veGrid(viewport).ground_of(upper, box.centre());
-  return ground && ground != &lower && veIsAbove(*ground, lower, viewport) &&
+  return ground && veIsAbove(*ground, lower, viewport) &&
          veGrid(viewport).area_of(*ground).covers(box.grown(rip_pixel()));
 }
 
