@@ -81,7 +81,8 @@ bool is_left_by_clip(const dl_member& piece) {
 
 // A slanted line has few columns in some rows, and its box many.
 bool cut_to_edges(const dl_object& object, pixel_box& rows) {
-  if (object.kind != DlKind::fill) return true;
+  constexpr int32_t kNarrow = 256;
+  if (object.kind != DlKind::fill || rows.x2 - rows.x1 < kNarrow) return true;
   const auto& fill = static_cast<const dl_fill&>(object);
   pixel_box found = kNoPixels;
   const bool done =
