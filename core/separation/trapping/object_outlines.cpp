@@ -53,8 +53,9 @@ class GroundInks {
     std::vector<float> densities;  // of each ink, where they vary
   };
 
-  // Without a trap, the colours are wanted.
-  GroundInks(const trap_ground& ground, const edge_list* trap) : ground_(ground), trap_(trap) {}
+  // Without a trap, the colours are wanted, or the numbers of a picture's own.
+  GroundInks(const trap_ground& ground, const edge_list* trap, PictureColours* colours = nullptr)
+      : ground_(ground), trap_(trap), colours_(colours) {}
 
   const edge_list* trap() const { return trap_; }
   bool found_paper() const { return found_paper_; }
@@ -96,6 +97,7 @@ class GroundInks {
   }
   // By a level for each of those.
   uint32_t number_of(const uint16_t* levels) {
+    if (colours_) return number_of_colour(levels);
     std::vector<float> densities(ground_.inks.size());
     for (const auto& [ink, top, enough] : levels_) {
       densities[size_t(ink - ground_.inks.data())] =
@@ -124,8 +126,18 @@ class GroundInks {
     return static_cast<uint32_t>(shown_.size());
   }
 
+  uint32_t number_of_colour(const uint16_t* levels) {
+    tints_.assign(ground_.inks.size(), 0);
+    for (const auto& [ink, top, enough] : levels_) {
+      tints_[size_t(ink - ground_.inks.data())] =
+          static_cast<float>(ink->turned(std::min(*levels++ / top, 1.0)));
+    }
+    return colours_->number_of(tints_) + 1;
+  }
+
   const trap_ground& ground_;
   const edge_list* trap_;
+  PictureColours* colours_;
   bool found_paper_ = false;
   struct InkLevels {
     const trap_ink* ink;
@@ -329,20 +341,21 @@ class CoverPainter final : ShadedTriangleSink {
 
 // ---------------------------------------------------------------- densities
 
-// What the pixels in a row of one line show, from a whole word on; 0 where nothing is painted.
+// What the pixels in some rows show, each row from a whole word on; 0 where nothing is painted.
 template <typename Paint>
-bool look_at_row(const pixel_box& row, GroundInks& inks, Paint&& paint,
-                 std::vector<uint32_t>& shown) {
-  const int32_t left = row.x1 & ~31, width = row.x2 - left + 1;
-  shown.assign(size_t(width), 0);
+bool look_at_rows(const pixel_box& rows, GroundInks& inks, Paint&& paint,
+                  std::vector<uint32_t>& shown) {
+  const int32_t left = rows.x1 & ~31, width = rows.x2 - left + 1;
   bitmap_form target = {};
   target.width = width;
-  target.height = 1;
-  target.first_row = row.y1;
+  target.height = rows.y2 - rows.y1 + 1;
+  target.bytes_per_row = row_bytes(width, 32);
+  target.first_row = rows.y1;
+  shown.assign(size_t(width) * size_t(target.height), 0);
   target.data = reinterpret_cast<uint8_t*>(shown.data());
   RenderContext context = {};
   context.target = &target;
-  context.clip = row;
+  context.clip = rows;
   context.x_origin = -left;
   CoverPainter painter(context, nullptr, &inks);
   return paint(painter);
@@ -427,7 +440,7 @@ bool sample_painted(const ShapeSample& shape, std::span<const trap_ink> inks, Pa
   ColourCounter counter(ground, sample);
   std::vector<uint32_t> row;
   const auto look_at = [&](const pixel_box& part, std::span<const PixelStretch> runs) {
-    if (!look_at_row(part, counter.inks(), paint, row)) return false;
+    if (!look_at_rows(part, counter.inks(), paint, row)) return false;
     for (const PixelStretch& run : runs) {
       for (int32_t at = std::max(run.first, part.x1); at <= std::min(run.last, part.x2); ++at) {
         const uint32_t there = row[size_t(at - (part.x1 & ~31))];
@@ -840,6 +853,33 @@ bool shapes_of_picture(const dl_member& picture, std::vector<edge_list*>& shapes
   };
   if (!trace_pixels(picture.bounds, false, paint, all)) return false;
   return edges_of_shapes(islands_of(all), picture.bounds, shapes);
+}
+
+uint32_t PictureColours::number_of(const std::vector<float>& tints) {
+  if (colours_.empty() || colours_[last_] != tints) {
+    const auto [known, is_new] = numbers_.try_emplace(tints, uint32_t(colours_.size()));
+    if (is_new) colours_.push_back(tints);
+    last_ = known->second;
+  }
+  return last_;
+}
+
+bool PictureColours::find(const dl_object& picture, const pixel_box& rows,
+                          const ColourRunCall& each) {
+  const trap_ground ground = {{}, inks_, 0};
+  GroundInks inks(ground, nullptr, this);
+  const auto paint = [&](CoverPainter& painter) { return painter.paint(picture); };
+  if (!look_at_rows(rows, inks, paint, pixels_)) return false;
+  const int32_t left = rows.x1 & ~31;
+  auto row = pixels_.cbegin();
+  for (int32_t y = rows.y1; y <= rows.y2; ++y, row += rows.x2 - left + 1) {
+    for (int32_t x = rows.x1, next; x <= rows.x2; x = next) {
+      const uint32_t number = row[x - left];
+      for (next = x + 1; next <= rows.x2 && row[next - left] == number;) ++next;
+      if (number > 0) each(y, x, next - 1, number - 1);
+    }
+  }
+  return true;
 }
 
 bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground& ground,

@@ -83,6 +83,28 @@ bool is_drawing(const dl_object& object);
 // The same of what a mask or a clip leaves of a picture.
 [[nodiscard]] bool shapes_of_picture(const dl_member& picture, std::vector<edge_list*>& shapes);
 
+// The colours that a picture has, by numbers that count from 0.
+class PictureColours {
+ public:
+  explicit PictureColours(std::span<const trap_ink> inks) : inks_(inks) {}
+
+  // Calls `each` with every run of one colour in these rows.
+  using ColourRunCall = std::function<void(int32_t y, int32_t x1, int32_t x2, uint32_t colour)>;
+  [[nodiscard]] bool find(const dl_object& picture, const pixel_box& rows,
+                          const ColourRunCall& each);
+
+  uint32_t number_of(const std::vector<float>& tints);
+  size_t count() const { return colours_.size(); }
+  const std::vector<float>& tints(uint32_t number) const { return colours_[number]; }
+
+ private:
+  std::span<const trap_ink> inks_;
+  std::vector<std::vector<float>> colours_;
+  std::map<std::vector<float>, uint32_t> numbers_;
+  uint32_t last_ = 0;
+  std::vector<uint32_t> pixels_;
+};
+
 // What a trap lies on.
 struct trap_ground {
   std::span<const dl_object* const> objects;  // from below, those that count

@@ -7,6 +7,7 @@
 
 #include "core/dl/objects.h"
 #include "core/images/image_record.h"
+#include "core/separation/trapping/flat_colours.h"
 #include "core/separation/trapping/object_outlines.h"
 
 namespace rip {
@@ -29,6 +30,17 @@ bool may_have_parts(const dl_object& object) {
   if (object.kind != DlKind::image) return false;
   const image_dl_record& record = *static_cast<const dl_image&>(object).record;
   return record.mask || record.expander.transparent || leaves_parts(clip);
+}
+
+// A few samples are a blend or a pattern.
+bool may_be_drawing(const dl_object& object) {
+  constexpr int64_t kFewSamples = 1000;
+  if (object.kind != DlKind::image || !object.state || object.state->pattern ||
+      object.trap_role == TrapRole::inert) {
+    return false;
+  }
+  const SampleWindow& window = static_cast<const dl_image&>(object).record->window;
+  return int64_t{window.columns} * window.rows > kFewSamples;
 }
 
 bool cut(TrapStore& store, dl_object& object, const trap_clip& clip, dl_object*& part);
@@ -64,12 +76,16 @@ bool cut(TrapStore& store, dl_object& object, const trap_clip& clip, dl_object*&
 
 }  // namespace
 
-bool add_picture_parts(TrapStore& store, const dl_member& picture,
-                       GrowingArray<dl_member, 1>& all) {
+bool add_picture_parts(TrapStore& store, const dl_member& picture, std::span<const trap_ink> inks,
+                       GrowingArray<dl_member, 1>& all, FlatParts& flat) {
   std::vector<edge_list*> shapes;
-  if (!may_have_parts(*picture.object)) return true;
-  if (!shapes_of_picture(picture, shapes)) return false;
-  for (edge_list* edges : shapes) {
+  std::vector<FlatArea> areas;
+  if (may_be_drawing(*picture.object) && !find_flat_areas(picture, inks, areas)) return false;
+  for (const FlatArea& area : areas) shapes.push_back(area.edges);
+  if (areas.empty() && may_have_parts(*picture.object) && !shapes_of_picture(picture, shapes))
+    return false;
+  for (size_t i = 0; i < shapes.size(); ++i) {
+    edge_list* edges = shapes[i];
     trap_clip clip = {picture.bounds, picture.object->state->clip->shapes()};
     if (!store.keep(edges)) return false;
     if (!edges || !edge_list_bounds(*edges, picture.bounds, clip.box)) continue;
@@ -78,6 +94,7 @@ bool add_picture_parts(TrapStore& store, const dl_member& picture,
         !all.push({part, clip.box})) {
       return false;
     }
+    if (!areas.empty()) flat.emplace(part, std::move(areas[i].tints));
   }
   return true;
 }

@@ -232,7 +232,9 @@ void fill_in_objects(trap_callback_table& table) {
   table.trapcb_common_color = trapcb_common_color;
   table.trapcb_object_color = [](void*, TrapObject number, TrapColour* colour) -> int32_t {
     const trap_object* object = run->objects.object(number);
-    return answer(object) && answer(colour, object->is_fine ? kInertNumber : object->colour);
+    return answer(object) && answer(colour, object->is_fine        ? kInertNumber
+                                            : object->is_flat_part ? object->common_colour
+                                                                   : object->colour);
   };
 }
 
@@ -342,13 +344,14 @@ int32_t about_colour(void*, TrapColour number, Place* place) {
 
 // Any answer above 0 is a success, so it can tell what the flag has no room for.
 int32_t trapcb_color_knocks_out(void*, TrapColour number, int32_t* flag) {
-  constexpr int32_t kSparesLayers = 1, kIsJoined = 2, kOnlySpotInks = 4, kMerges = 8, kHasRim = 16;
+  constexpr int32_t kSparesLayers = 1, kIsJoined = 2, kOnlySpotInks = 4, kMerges = 8, kHasRim = 16,
+                    kIsOfPicture = 32;
   const trap_colour* colour = colour_of(number);
   if (!colour || !answer(flag, colour->overprints)) return answer(false);
   const auto is_process = [](auto& ink, float tint) { return tint > 0 && ink.process; };
   return 1 + kSparesLayers * colour->spares_layers + kIsJoined * dl_page.has_joined_plates +
          kOnlySpotInks * (find_ink(*colour, is_process) < 0) + kMerges * colour->merges +
-         kHasRim * colour->has_rim;
+         kHasRim * colour->has_rim + kIsOfPicture * colour->is_of_picture;
 }
 
 int32_t trapcb_colors_equal(void*, TrapColour one, TrapColour other, int32_t* flag) {

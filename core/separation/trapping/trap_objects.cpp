@@ -20,7 +20,6 @@
 #include "core/separation/trapping/engravings.h"
 #include "core/separation/trapping/line_crossings.h"
 #include "core/separation/trapping/object_outlines.h"
-#include "core/separation/trapping/picture_parts.h"
 #include "core/separation/trapping/repeated_artwork.h"
 #include "core/separation/trapping/trap_zones.h"
 
@@ -360,7 +359,7 @@ bool TrapObjects::collect(const pixel_box& page) {
     for (const dl_member& member : block->members()) {
       const size_t before = pieces_.size();
       if (!add_repeated_artwork(store_, member, pieces_) ||
-          !add_picture_parts(store_, member, pieces_)) {
+          !add_picture_parts(store_, member, inks_, pieces_, flat_parts_)) {
         return false;
       }
       if (pieces_.size() == before && !add_piece(member)) return false;
@@ -557,7 +556,10 @@ uint32_t TrapObjects::hash_of(const KnownColour& known) {
 }
 
 bool TrapObjects::find_colour(trap_object& object) {
-  if (object.is_varied() && !object.is_inert()) return true;
+  if (object.is_varied() && !object.is_inert()) {
+    const auto part = flat_parts_.find(&object.first());
+    return part == flat_parts_.end() || add_flat_colour(object, part->second);
+  }
   const KnownColour wanted = {object.first(), object.underbase, object.solid_below,
                               colours_.size() + 1, nullptr};
   KnownColour* known = known_colours_.find(hash_of(wanted), [&](const KnownColour& one) {
@@ -733,6 +735,25 @@ bool TrapObjects::find_common_colour(trap_object& varied) {
     strongest[i] = is_known ? inks_[i].tint_of(density_of({&i, 1}, 1 - kAll)) : 1;
   }
   return colours_.push({{strongest, inks_.size()}, 0, false, false});
+}
+
+bool TrapObjects::add_flat_colour(trap_object& part, std::span<const float> tints) {
+  float* own = pool_array<float>(pool_, inks_.size() + 1).release();
+  if (!own) return false;
+  trap_colour colour = {{own, inks_.size()}, 0, false, false, part.underbase};
+  for (size_t i = 0; i < inks_.size(); ++i) {
+    own[i] = has_ink(part.solid_below, i) ? 1 : tints[i];
+    if (keeps_ink_below(part.first(), inks_[i])) {
+      own[i] = SpreadColor::kAbsent;
+      colour.overprints = true;
+    }
+    if (has_ink(part.underbase, i)) own[i] = SpreadColor::kAbsent;
+    colour.density += inks_[i].density_of(own[i]);
+  }
+  colour.is_of_picture = true;
+  part.is_flat_part = true;
+  part.common_colour = colours_.size() + 1;
+  return colours_.push(colour);
 }
 
 // Such as the gold round a crest, or the white round a logo that was cut out as a box. It lies

@@ -9,6 +9,7 @@
 #include "core/dl/member_list.h"
 #include "core/separation/trapping/blend_cells.h"
 #include "core/separation/trapping/box_tree.h"
+#include "core/separation/trapping/picture_parts.h"
 #include "core/separation/trapping/trap_inks.h"
 #include "core/separation/trapping/trap_store.h"
 #include "core/separation/trapping/underbases.h"
@@ -53,6 +54,7 @@ struct trap_object {
   bool is_veil = false;          // varied, and the colours below it are still to be seen
   bool is_fine = false;          // a stencil whose traps the plug-in doesn't make
   bool is_engraving = false;     // whose lines were painted one by one
+  bool is_flat_part = false;     // of a picture; the plug-in takes it for a drawn shape
   double line_width = 0;         // pixels, of a traced engraving whose traps it makes
   std::optional<TrapLines> lines_of_shape = {};  // when they have been asked for
   const trap_choke* chokes = nullptr;
@@ -82,6 +84,7 @@ struct trap_colour {
   bool spares_layers = false;  // what it leaves alone is a layer below all, such as white
   bool merges = false;         // of a picture, some of which has the colour of its ground
   bool has_rim = false;        // of a picture, whose edge has one colour
+  bool is_of_picture = false;  // of a part that is flat
 
   bool leaves_inks() const { return overprints || spares_layers; }
   // Where an opaque ink runs over it, or it over that, everybody sees it.
@@ -164,6 +167,7 @@ class TrapObjects {
   // The topmost flat colour that lies under much of it and goes on beside it, or null.
   const trap_colour* panel_below(const trap_object& object);
   bool add_colour(const KnownColour& known);
+  bool add_flat_colour(trap_object& part, std::span<const float> tints);
   bool add_rim(const trap_object& picture, const GroundObjects& ground, const trap_colour& common);
   bool merges_into(const GroundSample& varied, const trap_colour& panel) const;
 
@@ -173,6 +177,7 @@ class TrapObjects {
   std::vector<size_t> all_inks_;    // their numbers
   pixel_box pictured_ = kNoPixels;  // around the pictures so far
   GrowingArray<dl_member, 1> pieces_;
+  FlatParts flat_parts_;
   GrowingArray<trap_object, 1> objects_;
   GrowingArray<trap_colour, 16> colours_;
   GrowingArray<trap_glyph*, 16> glyphs_;

@@ -87,6 +87,7 @@ class Transfer {
     }
     pixel_box box;
     intersect(object.box, run_.reach, box);
+    if (object.is_flat_part) return flat_part(object, box);
     const dl_clip_element* clip = clip_of_outline(object.first());
     if (!follow_clip(clip ? clip->shapes() : nullptr)) return false;
     const bool sent =
@@ -513,6 +514,15 @@ class Transfer {
   }
 
   // ---- images
+
+  // Its own clip, the newest, has all of its pixels and no others.
+  bool flat_part(const trap_object& part, const pixel_box& box) {
+    outline_.clear();
+    return follow_clip(nullptr) &&
+           outline_of_clip(*part.first().state->clip->shapes(), box, outline_) &&
+           (outline_.empty() ||
+            (name(part) && send_path() && run_.check(calls_.trap_fill(0, false))));
+  }
 
   // Its corners are whole numbers, so they lie a little too far out and clips have the last word.
   bool image(const trap_object& object, const pixel_box& box) {

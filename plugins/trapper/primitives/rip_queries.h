@@ -58,6 +58,8 @@ class RipColour {
     if (!(details() & 16)) return {};
     return RipColour(handle_ + 1);
   }
+  // Of a part of a picture that has it all over.
+  bool is_of_picture() const { return details() & 32; }
   // Nothing below it shows.
   bool hides_all() const { return !overprints(); }
   bool has_same_tints(RipColour other) const;

@@ -1,0 +1,243 @@
+#include "core/separation/trapping/flat_colours.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+#include "core/render/render_context.h"
+#include "core/separation/trapping/apart_shapes.h"
+#include "core/separation/trapping/object_outlines.h"
+
+namespace rip {
+
+namespace {
+
+constexpr uint32_t kNone = UINT32_MAX;
+
+struct ColourRun {
+  int32_t x1, x2;
+  uint32_t colour;  // of the picture's
+  uint32_t flat;    // which of the flat ones it goes to
+
+  int64_t pixels() const { return int64_t{x2} - x1 + 1; }
+  bool operator==(const ColourRun&) const = default;
+};
+
+// Of a coarse picture many rows are alike.
+struct AlikeRows {
+  int32_t y1, y2;
+  std::vector<ColourRun> runs;
+
+  int64_t height() const { return int64_t{y2} - y1 + 1; }
+};
+
+float difference(const std::vector<float>& a, const std::vector<float>& b) {
+  float most = 0;
+  for (size_t i = 0; i < a.size(); ++i) most = std::max(most, std::abs(a[i] - b[i]));
+  return most;
+}
+
+class FlatPicture {
+ public:
+  FlatPicture(const dl_member& picture, std::span<const trap_ink> inks)
+      : picture_(picture), colours_(inks) {}
+
+  // Photographs are known by a few rows.
+  bool read(bool& is_flat) {
+    constexpr int32_t kLooks = 8, kStrip = 64;
+    const pixel_box& box = picture_.bounds;
+    for (int32_t i = 0; i < kLooks; ++i) {
+      const auto y = int32_t(box.y1 + (2 * i + 1) * (int64_t{box.y2} - box.y1 + 1) / (2 * kLooks));
+      if (!read_rows({box.x1, y, box.x2, y})) return false;
+    }
+    is_flat = find_flat_colours();
+    rows_.clear();
+    for (int32_t y = box.y1; is_flat && y <= box.y2; y += kStrip) {
+      if (!read_rows({box.x1, y, box.x2, std::min(y + kStrip - 1, box.y2)}) || !trapping_goes_on())
+        return false;
+      is_flat = colours_.count() < kMostColours && runs_ < kMostRuns;
+    }
+    is_flat = is_flat && find_flat_colours() && share_out_others();
+    return true;
+  }
+
+  bool has_several_along_edge() const {
+    constexpr int64_t kSome = 32;  // times less than all of it
+    std::vector<int64_t> lengths(flat_.size());
+    for (size_t i = 0; i < rows_.size(); ++i) {
+      for (const ColourRun& run : rows_[i].runs) {
+        int64_t closed = 0;
+        for_neighbours(i, run, [&](const ColourRun&, int64_t length) { closed += length; });
+        lengths[run.flat] += 2 * (run.pixels() + rows_[i].height()) - closed;
+      }
+    }
+    const int64_t all = std::accumulate(lengths.begin(), lengths.end(), int64_t{0});
+    return std::ranges::count_if(lengths, [&](int64_t each) { return each * kSome > all; }) > 1;
+  }
+
+  bool add_areas(std::vector<FlatArea>& areas) const {
+    for (uint32_t flat = 0; flat < flat_.size(); ++flat) {
+      PixelPolygons polygons;
+      const auto paint = [&](RenderContext& context) { return paint_flat(context, flat), true; };
+      if (!trace_pixels(picture_.bounds, false, paint, polygons)) return false;
+      for (const ApartShape& shape : islands_of(polygons)) {
+        areas.push_back({nullptr, colours_.tints(flat_[flat])});
+        if (!edges_around(shape.polygons, picture_.bounds, areas.back().edges)) return false;
+      }
+    }
+    return true;
+  }
+
+ private:
+  static constexpr size_t kMostColours = 1 << 16, kMostRuns = 1 << 22;
+
+  bool read_rows(const pixel_box& rows) {
+    AlikeRows next = {rows.y1, rows.y1, {}};
+    const auto end_row = [&] {
+      if (next.runs.empty()) return;
+      if (!rows_.empty() && rows_.back().y2 + 1 == next.y1 && rows_.back().runs == next.runs) {
+        rows_.back().y2 = next.y1;
+      } else {
+        runs_ += next.runs.size();
+        rows_.push_back(std::move(next));
+      }
+      next.runs.clear();
+    };
+    const bool done = colours_.find(*picture_.object, rows,
+                                    [&](int32_t y, int32_t x1, int32_t x2, uint32_t colour) {
+                                      if (y != next.y1) end_row();
+                                      next.y1 = next.y2 = y;
+                                      next.runs.push_back({x1, x2, colour, kNone});
+                                    });
+    end_row();
+    return done;
+  }
+
+  // Calls `each` with those that touch a run, and how much of its edge they have.
+  template <typename Each>
+  void for_neighbours(size_t i, const ColourRun& run, Each&& each) const {
+    const AlikeRows& rows = rows_[i];
+    const ColourRun *before = &run - 1, *after = &run + 1;
+    if (&run != &rows.runs.front() && before->x2 + 1 == run.x1) each(*before, rows.height());
+    if (&run != &rows.runs.back() && after->x1 - 1 == run.x2) each(*after, rows.height());
+    const auto look_in = [&](const AlikeRows& others) {
+      auto other = std::ranges::lower_bound(others.runs, run.x1, {}, &ColourRun::x2);
+      for (; other != others.runs.end() && other->x1 <= run.x2; ++other)
+        each(*other, int64_t{std::min(run.x2, other->x2)} - std::max(run.x1, other->x1) + 1);
+    };
+    if (i > 0 && rows_[i - 1].y2 + 1 == rows.y1) look_in(rows_[i - 1]);
+    if (i + 1 < rows_.size() && rows.y2 + 1 == rows_[i + 1].y1) look_in(rows_[i + 1]);
+  }
+
+  // Each has a good part of the picture to itself, and together they have most of it. What differs
+  // from one by what JPEG leaves is the same.
+  bool find_flat_colours() {
+    constexpr int64_t kGoodPart = 128;  // times less than all of it
+    constexpr float kSame = 0.04f;
+    constexpr size_t kFew = 16;
+    std::vector<int64_t> pixels(colours_.count());
+    for (const AlikeRows& rows : rows_) {
+      for (const ColourRun& run : rows.runs) pixels[run.colour] += run.pixels() * rows.height();
+    }
+    const int64_t all = std::accumulate(pixels.begin(), pixels.end(), int64_t{0});
+    std::vector<uint32_t> most;
+    for (uint32_t colour = 0; colour < pixels.size(); ++colour) {
+      if (pixels[colour] * kGoodPart > all) most.push_back(colour);
+    }
+    std::ranges::stable_sort(most, std::greater(), [&](uint32_t colour) { return pixels[colour]; });
+    flat_.clear();
+    int64_t found = 0;
+    for (const uint32_t colour : most) {
+      if (flat_like(colour, kSame) != kNone) continue;
+      flat_.push_back(colour);
+      found += pixels[colour];
+    }
+    flat_of_.assign(pixels.size(), kNone);
+    for (uint32_t colour = 0; colour < pixels.size() && flat_.size() <= kFew; ++colour)
+      flat_of_[colour] = flat_like(colour, kSame);
+    return flat_.size() <= kFew && 2 * found > all;
+  }
+
+  // The nearest, if there is one so near.
+  uint32_t flat_like(uint32_t colour, float near) const {
+    uint32_t nearest = kNone;
+    for (uint32_t flat = 0; flat < flat_.size(); ++flat) {
+      const float away = difference(colours_.tints(colour), colours_.tints(flat_[flat]));
+      if (away < near) near = away, nearest = flat;
+    }
+    return nearest;
+  }
+
+  // Each to the neighbour that it is most like. Where some are far from all flat ones, as in a
+  // photograph with a frame, it is no drawing.
+  bool share_out_others() {
+    constexpr int kRounds = 4;
+    constexpr int64_t kFew = 32;  // times less than all of it
+    constexpr float kAny = 2;
+    for (AlikeRows& rows : rows_) {
+      for (ColourRun& run : rows.runs) run.flat = flat_of_[run.colour];
+    }
+    std::vector<std::pair<ColourRun*, uint32_t>> shared;
+    for (int round = 0; round < kRounds; ++round) {
+      shared.clear();
+      for (size_t i = 0; i < rows_.size(); ++i) {
+        for (ColourRun& run : rows_[i].runs) {
+          if (run.flat != kNone) continue;
+          float least = kAny;
+          uint32_t nearest = kNone;
+          for_neighbours(i, run, [&](const ColourRun& other, int64_t) {
+            if (other.flat == kNone) return;
+            const float away =
+                difference(colours_.tints(run.colour), colours_.tints(flat_[other.flat]));
+            if (away < least) least = away, nearest = other.flat;
+          });
+          if (nearest != kNone) shared.emplace_back(&run, nearest);
+        }
+      }
+      for (const auto& [run, flat] : shared) run->flat = flat;
+    }
+    int64_t all = 0, left = 0;
+    for (AlikeRows& rows : rows_) {
+      for (ColourRun& run : rows.runs) {
+        all += run.pixels() * rows.height();
+        if (run.flat != kNone) continue;
+        left += run.pixels() * rows.height();
+        run.flat = flat_like(run.colour, kAny);
+      }
+    }
+    return left * kFew < all;
+  }
+
+  void paint_flat(RenderContext& context, uint32_t flat) const {
+    const pixel_box strip = context.clip;
+    auto rows = std::ranges::lower_bound(rows_, strip.y1, {}, &AlikeRows::y2);
+    for (; rows != rows_.end() && rows->y1 <= strip.y2; ++rows) {
+      const int32_t y1 = std::max(rows->y1, strip.y1), y2 = std::min(rows->y2, strip.y2);
+      for (const ColourRun& run : rows->runs) {
+        if (run.flat != flat) continue;
+        context.place(y1);
+        block_dispatch(context, y1, y2, run.x1, run.x2);
+      }
+    }
+  }
+
+  const dl_member& picture_;
+  PictureColours colours_;
+  std::vector<AlikeRows> rows_;
+  size_t runs_ = 0;
+  std::vector<uint32_t> flat_;     // of the picture's colours
+  std::vector<uint32_t> flat_of_;  // for each of these
+};
+
+}  // namespace
+
+bool find_flat_areas(const dl_member& picture, std::span<const trap_ink> inks,
+                     std::vector<FlatArea>& areas) {
+  FlatPicture drawing(picture, inks);
+  bool is_flat;
+  return drawing.read(is_flat) &&
+         (!is_flat || !drawing.has_several_along_edge() || drawing.add_areas(areas));
+}
+
+}  // namespace rip
