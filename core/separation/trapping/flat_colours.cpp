@@ -13,7 +13,7 @@ namespace rip {
 
 namespace {
 
-constexpr uint32_t kNone = UINT32_MAX;
+constexpr uint32_t kNoFlat = UINT32_MAX;
 
 struct ColourRun {
   int32_t x1, x2;
@@ -58,13 +58,14 @@ class FlatPicture {
         return false;
       is_flat = colours_.count() < kMostColours && runs_ < kMostRuns;
     }
-    is_flat = is_flat && find_flat_colours() && share_out_others();
+    is_flat = is_flat && find_flat_colours();
+    if (is_flat) share_out_others();
     return true;
   }
 
   bool has_several_along_edge() const {
     constexpr int64_t kSome = 32;  // times less than all of it
-    std::vector<int64_t> lengths(flat_.size());
+    std::vector<int64_t> lengths(flat_.size() + 1);
     for (size_t i = 0; i < rows_.size(); ++i) {
       for (const ColourRun& run : rows_[i].runs) {
         int64_t closed = 0;
@@ -76,13 +77,20 @@ class FlatPicture {
     return std::ranges::count_if(lengths, [&](int64_t each) { return each * kSome > all; }) > 1;
   }
 
+  // None where there are too many.
   bool add_areas(std::vector<FlatArea>& areas) const {
-    for (uint32_t flat = 0; flat < flat_.size(); ++flat) {
+    std::vector<std::vector<ApartShape>> shapes;
+    for (uint32_t flat = 0; flat <= flat_.size(); ++flat) {
       PixelPolygons polygons;
       const auto paint = [&](RenderContext& context) { return paint_flat(context, flat), true; };
       if (!trace_pixels(picture_.bounds, false, paint, polygons)) return false;
-      for (const ApartShape& shape : islands_of(polygons)) {
-        areas.push_back({nullptr, colours_.tints(flat_[flat])});
+      shapes.push_back(islands_of(polygons));
+      if (shapes.back().empty() && !polygons.empty()) return true;
+    }
+    for (uint32_t flat = 0; flat <= flat_.size(); ++flat) {
+      for (const ApartShape& shape : shapes[flat]) {
+        areas.push_back({nullptr, {}});
+        if (flat < flat_.size()) areas.back().tints = colours_.tints(flat_[flat]);
         if (!edges_around(shape.polygons, picture_.bounds, areas.back().edges)) return false;
       }
     }
@@ -108,7 +116,7 @@ class FlatPicture {
                                     [&](int32_t y, int32_t x1, int32_t x2, uint32_t colour) {
                                       if (y != next.y1) end_row();
                                       next.y1 = next.y2 = y;
-                                      next.runs.push_back({x1, x2, colour, kNone});
+                                      next.runs.push_back({x1, x2, colour, kNoFlat});
                                     });
     end_row();
     return done;
@@ -130,51 +138,55 @@ class FlatPicture {
     if (i + 1 < rows_.size() && rows.y2 + 1 == rows_[i + 1].y1) look_in(rows_[i + 1]);
   }
 
-  // Each has a good part of the picture to itself, and together they have most of it. What differs
-  // from one by what JPEG leaves is the same.
+  // Each has a good part of the picture, but for what JPEG makes of it, and few others come near: a
+  // blend has all between. Together they have most of the picture.
   bool find_flat_colours() {
-    constexpr int64_t kGoodPart = 128;  // times less than all of it
-    constexpr float kSame = 0.04f;
-    constexpr size_t kFew = 16;
+    constexpr int64_t kGoodPart = 64;  // times less than all of it
+    constexpr float kSame = 0.04f, kNear = 0.12f;
+    constexpr size_t kMost = 16;
     std::vector<int64_t> pixels(colours_.count());
     for (const AlikeRows& rows : rows_) {
       for (const ColourRun& run : rows.runs) pixels[run.colour] += run.pixels() * rows.height();
     }
+    std::vector<uint32_t> left(pixels.size());
+    std::iota(left.begin(), left.end(), 0);
+    std::ranges::stable_sort(left, std::greater(), [&](uint32_t colour) { return pixels[colour]; });
     const int64_t all = std::accumulate(pixels.begin(), pixels.end(), int64_t{0});
-    std::vector<uint32_t> most;
-    for (uint32_t colour = 0; colour < pixels.size(); ++colour) {
-      if (pixels[colour] * kGoodPart > all) most.push_back(colour);
-    }
-    std::ranges::stable_sort(most, std::greater(), [&](uint32_t colour) { return pixels[colour]; });
-    flat_.clear();
     int64_t found = 0;
-    for (const uint32_t colour : most) {
-      if (flat_like(colour, kSame) != kNone) continue;
-      flat_.push_back(colour);
-      found += pixels[colour];
+    flat_.clear();
+    flat_of_.assign(pixels.size(), kNoFlat);
+    for (size_t i = 0; i < kMost && !left.empty(); ++i) {
+      const uint32_t colour = left.front();
+      int64_t same = 0, near = 0;
+      const auto is_near = [&](uint32_t other) {
+        const float away = difference(colours_.tints(colour), colours_.tints(other));
+        if (away < kSame) same += pixels[other];
+        if (away < kNear) near += pixels[other];
+        return away < kNear;
+      };
+      const auto others = std::ranges::stable_partition(left, is_near);
+      if (same * kGoodPart > all && 2 * same > near) {
+        for (uint32_t other : std::span(left.begin(), others.begin()))
+          flat_of_[other] = uint32_t(flat_.size());
+        flat_.push_back(colour);
+        found += same;
+      }
+      left.erase(left.begin(), others.begin());
     }
-    flat_of_.assign(pixels.size(), kNone);
-    for (uint32_t colour = 0; colour < pixels.size() && flat_.size() <= kFew; ++colour)
-      flat_of_[colour] = flat_like(colour, kSame);
-    return flat_.size() <= kFew && 2 * found > all;
+    return 2 * found > all;
   }
 
-  // The nearest, if there is one so near.
-  uint32_t flat_like(uint32_t colour, float near) const {
-    uint32_t nearest = kNone;
-    for (uint32_t flat = 0; flat < flat_.size(); ++flat) {
-      const float away = difference(colours_.tints(colour), colours_.tints(flat_[flat]));
-      if (away < near) near = away, nearest = flat;
-    }
-    return nearest;
+  bool is_nearer(const ColourRun& run, uint32_t flat, uint32_t other) const {
+    const auto away = [&](uint32_t from) {
+      return difference(colours_.tints(run.colour), colours_.tints(flat_[from]));
+    };
+    return other == kNoFlat || away(flat) < away(other);
   }
 
-  // Each to the neighbour that it is most like. Where some are far from all flat ones, as in a
-  // photograph with a frame, it is no drawing.
-  bool share_out_others() {
+  // Each to the neighbour that it is most like. Those that are far from all flat ones, as in a
+  // photograph beside a name, stay as they are.
+  void share_out_others() {
     constexpr int kRounds = 4;
-    constexpr int64_t kFew = 32;  // times less than all of it
-    constexpr float kAny = 2;
     for (AlikeRows& rows : rows_) {
       for (ColourRun& run : rows.runs) run.flat = flat_of_[run.colour];
     }
@@ -183,30 +195,19 @@ class FlatPicture {
       shared.clear();
       for (size_t i = 0; i < rows_.size(); ++i) {
         for (ColourRun& run : rows_[i].runs) {
-          if (run.flat != kNone) continue;
-          float least = kAny;
-          uint32_t nearest = kNone;
+          if (run.flat != kNoFlat) continue;
+          uint32_t nearest = kNoFlat;
           for_neighbours(i, run, [&](const ColourRun& other, int64_t) {
-            if (other.flat == kNone) return;
-            const float away =
-                difference(colours_.tints(run.colour), colours_.tints(flat_[other.flat]));
-            if (away < least) least = away, nearest = other.flat;
+            if (other.flat != kNoFlat && is_nearer(run, other.flat, nearest)) nearest = other.flat;
           });
-          if (nearest != kNone) shared.emplace_back(&run, nearest);
+          if (nearest != kNoFlat) shared.emplace_back(&run, nearest);
         }
       }
       for (const auto& [run, flat] : shared) run->flat = flat;
     }
-    int64_t all = 0, left = 0;
     for (AlikeRows& rows : rows_) {
-      for (ColourRun& run : rows.runs) {
-        all += run.pixels() * rows.height();
-        if (run.flat != kNone) continue;
-        left += run.pixels() * rows.height();
-        run.flat = flat_like(run.colour, kAny);
-      }
+      for (ColourRun& run : rows.runs) run.flat = std::min(run.flat, uint32_t(flat_.size()));
     }
-    return left * kFew < all;
   }
 
   void paint_flat(RenderContext& context, uint32_t flat) const {

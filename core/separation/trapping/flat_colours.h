@@ -10,8 +10,8 @@
 namespace rip {
 
 struct FlatArea {
-  edge_list* edges;  // in the page's pool
-  std::vector<float> tints;
+  edge_list* edges;          // in the page's pool
+  std::vector<float> tints;  // none for what isn't flat
 };
 
 // The areas of one colour, if there are several along its edge. Between two of them lie samples

@@ -94,7 +94,7 @@ bool add_picture_parts(TrapStore& store, const dl_member& picture, std::span<con
         !all.push({part, clip.box})) {
       return false;
     }
-    if (!areas.empty()) flat.emplace(part, std::move(areas[i].tints));
+    if (!areas.empty() && !areas[i].tints.empty()) flat.emplace(part, std::move(areas[i].tints));
   }
   return true;
 }
