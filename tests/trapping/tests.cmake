@@ -1,6 +1,6 @@
-foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread choke center
-             normal recombined knockouts shadows_on_grounds pictures_on_pictures underbases
-             underbases_of_one_shape artwork_on_white separate_layers varnish_by_panels
+foreach(case foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread
+             choke center normal recombined knockouts shadows_on_grounds pictures_on_pictures
+             underbases underbases_of_one_shape artwork_on_white separate_layers varnish_by_panels
              colours_on_overprints picture_below_panel black_panel_below_picture same_look
              frames_of_joined_boxes heat_map any_artwork artwork_keeps_its_inks
              title_on_turned_photograph shadow_on_panel spot_boxes language_versions relief_varnish
@@ -26,8 +26,8 @@ foreach(case shapes coarse fine unequal_resolutions centre_lines separations spr
              boxes_on_brush_strokes rich_black_on_pictures lettering_on_fading_metal
              lines_side_by_side chrome_on_rich_black lettering_across_soft_pictures
              lettering_within_pictures contours_at_frames shapes_that_a_clip_hides tones_of_dots
-             cut_swatches hidden_grounds scratch_cards slivers pictures_beside_crowds
-             comics white_above_labels joints)
+             cut_swatches hidden_grounds scratch_cards slivers pictures_beside_crowds comics
+             white_above_labels joints drawings_as_pictures)
   add_test(NAME trapping.plates.${case}
            COMMAND ${CMAKE_CURRENT_LIST_DIR}/plates $<TARGET_FILE:runjob> ${case})
   set_tests_properties(trapping.plates.${case} PROPERTIES TIMEOUT 300)

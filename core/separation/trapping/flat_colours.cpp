@@ -58,8 +58,7 @@ class FlatPicture {
         return false;
       is_flat = colours_.count() < kMostColours && runs_ < kMostRuns;
     }
-    is_flat = is_flat && find_flat_colours();
-    if (is_flat) share_out_others();
+    is_flat = is_flat && find_flat_colours() && share_out_others();
     return true;
   }
 
@@ -98,7 +97,8 @@ class FlatPicture {
   }
 
  private:
-  static constexpr size_t kMostColours = 1 << 16, kMostRuns = 1 << 22;
+  static constexpr size_t kMostColours = 1 << 16, kMostRuns = 1 << 20;
+  static constexpr float kNear = 0.12f;
 
   bool read_rows(const pixel_box& rows) {
     AlikeRows next = {rows.y1, rows.y1, {}};
@@ -126,9 +126,11 @@ class FlatPicture {
   template <typename Each>
   void for_neighbours(size_t i, const ColourRun& run, Each&& each) const {
     const AlikeRows& rows = rows_[i];
-    const ColourRun *before = &run - 1, *after = &run + 1;
-    if (&run != &rows.runs.front() && before->x2 + 1 == run.x1) each(*before, rows.height());
-    if (&run != &rows.runs.back() && after->x1 - 1 == run.x2) each(*after, rows.height());
+    const auto touch = [&](const ColourRun& left, const ColourRun& right, const ColourRun& other) {
+      if (left.x2 + 1 == right.x1) each(other, rows.height());
+    };
+    if (&run != &rows.runs.front()) touch((&run)[-1], run, (&run)[-1]);
+    if (&run != &rows.runs.back()) touch(run, (&run)[1], (&run)[1]);
     const auto look_in = [&](const AlikeRows& others) {
       auto other = std::ranges::lower_bound(others.runs, run.x1, {}, &ColourRun::x2);
       for (; other != others.runs.end() && other->x1 <= run.x2; ++other)
@@ -141,8 +143,8 @@ class FlatPicture {
   // Each has a good part of the picture, but for what JPEG makes of it, and few others come near: a
   // blend has all between. Together they have most of the picture.
   bool find_flat_colours() {
-    constexpr int64_t kGoodPart = 64;  // times less than all of it
-    constexpr float kSame = 0.04f, kNear = 0.12f;
+    constexpr int64_t kGoodPart = 128;  // times less than all of it
+    constexpr float kSame = 0.04f;
     constexpr size_t kMost = 16;
     std::vector<int64_t> pixels(colours_.count());
     for (const AlikeRows& rows : rows_) {
@@ -158,20 +160,20 @@ class FlatPicture {
     for (size_t i = 0; i < kMost && !left.empty(); ++i) {
       const uint32_t colour = left.front();
       int64_t same = 0, near = 0;
-      const auto is_near = [&](uint32_t other) {
+      std::vector<uint32_t> alike;
+      std::erase_if(left, [&](uint32_t other) {
         const float away = difference(colours_.tints(colour), colours_.tints(other));
-        if (away < kSame) same += pixels[other];
+        if (away < kSame) {
+          same += pixels[other];
+          alike.push_back(other);
+        }
         if (away < kNear) near += pixels[other];
         return away < kNear;
-      };
-      const auto others = std::ranges::stable_partition(left, is_near);
-      if (same * kGoodPart > all && 2 * same > near) {
-        for (uint32_t other : std::span(left.begin(), others.begin()))
-          flat_of_[other] = uint32_t(flat_.size());
-        flat_.push_back(colour);
-        found += same;
-      }
-      left.erase(left.begin(), others.begin());
+      });
+      if (same * kGoodPart < all || 5 * same < 3 * near) continue;
+      for (const uint32_t each : alike) flat_of_[each] = uint32_t(flat_.size());
+      flat_.push_back(colour);
+      found += same;
     }
     return 2 * found > all;
   }
@@ -183,10 +185,11 @@ class FlatPicture {
     return other == kNoFlat || away(flat) < away(other);
   }
 
-  // Each to the neighbour that it is most like. Those that are far from all flat ones, as in a
-  // photograph beside a name, stay as they are.
-  void share_out_others() {
+  // Each to the neighbour that it is most like. Where there are many far from all flat ones it is
+  // no drawing; a few specks in other colours stay as they are.
+  bool share_out_others() {
     constexpr int kRounds = 4;
+    constexpr int64_t kFew = 100;  // times less than all of it
     for (AlikeRows& rows : rows_) {
       for (ColourRun& run : rows.runs) run.flat = flat_of_[run.colour];
     }
@@ -205,9 +208,20 @@ class FlatPicture {
       }
       for (const auto& [run, flat] : shared) run->flat = flat;
     }
+    int64_t all = 0, left = 0;
     for (AlikeRows& rows : rows_) {
-      for (ColourRun& run : rows.runs) run.flat = std::min(run.flat, uint32_t(flat_.size()));
+      for (ColourRun& run : rows.runs) {
+        all += run.pixels() * rows.height();
+        if (run.flat != kNoFlat) continue;
+        left += run.pixels() * rows.height();
+        run.flat = uint32_t(flat_.size());
+        for (uint32_t flat = 0; flat < flat_.size(); ++flat) {
+          if (difference(colours_.tints(run.colour), colours_.tints(flat_[flat])) < kNear)
+            run.flat = flat;
+        }
+      }
     }
+    return left * kFew < all;
   }
 
   void paint_flat(RenderContext& context, uint32_t flat) const {

@@ -70,7 +70,6 @@ struct VePrim {
   std::optional<double> thickness;     // of an image, in pixels
   std::optional<double> mean_width;    // of the parts of a shape; that of most is endless
   std::optional<double> fringe_width;  // of what shows of it round others
-  std::optional<double> strip_width;   // of the parts of one in a picture
   std::optional<VeWidths> widths;      // of an image and its other pieces
   std::optional<bool> is_small_text;   // see veIsSmallOutlinedText
   std::optional<VeLetters> letters;    // for that

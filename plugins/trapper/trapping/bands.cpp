@@ -647,4 +647,43 @@ Map<double, PathRef> veDivideByShadows(const VeSpreadInfo& info, const PathRef& 
   });
 }
 
+Map<double, PathRef> veDivideByStrips(const VeSpreadInfo& info, const PathRef& edge,
+                                      double line_width, VeVp& viewport) {
+  constexpr double kWidths = 8;  // lest each piece has its own
+  constexpr double kFinest = 4;  // pixels, of which traps from both sides would leave nothing
+  const double reach = line_width / (info.centre_line ? 1 : 2),
+               share = ve().params.trap_width_ratio_limit;
+  const bool is_lower = veComesFromPicture(info.lower());
+  VePrim& part = is_lower ? info.lower() : info.upper();
+  if (!(share > 0) || vePrimIsIndeterminate(part) || !veComesFromPicture(part) ||
+      (info.receiver_colour.is_black() && info.reason != SpreadReason::into_rich_black)) {
+    return {{line_width, edge}};
+  }
+  const bool loses_ink = &part == &info.receiver || info.centre_line;
+  VePageGrid& grid = veGrid(viewport);
+  const auto look = [&](GPS_point p, GPS_point in) {
+    const VePrim* beyond = nullptr;
+    const auto [shown, ended] = veFindEnd(reach / share, [&](double at) {
+      const VePrim* seen = grid.shown_at(p + in * at);
+      const bool shows = seen == &part || (seen && veLookAlike(*seen, part));
+      if (!shows) beyond = seen;
+      return shows;
+    });
+    // What spreads goes on below its letter.
+    const bool is_strip =
+        ended < HUGE_VAL && (loses_ink || !beyond || !veComesFromPicture(*beyond));
+    if (!is_strip) return std::pair(false, line_width);
+    const double width = std::ceil(kWidths * shown * share / reach) / kWidths * line_width;
+    return std::pair(loses_ink && shown < kFinest * rip_pixel(),
+                     std::clamp(width, std::min(2 * rip_pixel(), line_width), line_width));
+  };
+  Vec<Piece> ends;  // of the chains so far
+  return divide_by_looks(edge, is_lower ? -1 : 1, line_width, reach, look, [&](Vec<Piece>& pieces) {
+    close_gaps(pieces, 2 * reach / share);
+    if (is_round_end(pieces)) return narrow_round_end(pieces, ends);
+    ends.push_back(pieces.front());
+    ends.push_back(pieces.back());
+  });
+}
+
 }  // namespace rip::plugin::trapper

@@ -31,4 +31,9 @@ Map<double, PathRef> veDivideByGaps(const VeSpreadInfo& info, const PathRef& edg
 Map<double, PathRef> veDivideByShadows(const VeSpreadInfo& info, const PathRef& edge,
                                        double line_width, VeVp& viewport);
 
+// Of a drawing that came as a picture, lines and lettering are one area with what they touch, and a
+// shadow has nothing below its letter. Thin parts have the traps that they have as shapes.
+Map<double, PathRef> veDivideByStrips(const VeSpreadInfo& info, const PathRef& edge,
+                                      double line_width, VeVp& viewport);
+
 }  // namespace rip::plugin::trapper

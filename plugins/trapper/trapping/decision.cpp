@@ -222,8 +222,7 @@ float veDensityOnGround(VePrim& lower, VePrim& upper, RipColour upper_colour, Ve
   return density;
 }
 
-// Nothing is trapped within a picture, nor two with each other.
-static bool comes_from_picture(const VePrim& prim) {
+bool veComesFromPicture(const VePrim& prim) {
   return vePrimIsIndeterminate(prim) || RipColour::of(prim).is_of_picture();
 }
 
@@ -236,7 +235,8 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
   info.spreader_is_above = veIsAbove(spreader, receiver, viewport);
   info.spreader_colour = RipColour::of(spreader);
   info.receiver_colour = RipColour::of(receiver);
-  if (comes_from_picture(spreader) && comes_from_picture(receiver)) return info;
+  // Nothing is trapped within a picture, nor two with each other.
+  if (veComesFromPicture(spreader) && veComesFromPicture(receiver)) return info;
   const bool spreads_image = vePrimIsIndeterminate(spreader);
   if (spreads_image != vePrimIsIndeterminate(receiver)) {
     info.lies_on_layer = lies_on_layer(spreads_image ? spreader : receiver,

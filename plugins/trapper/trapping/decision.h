@@ -52,6 +52,9 @@ struct VeSpreadInfo {
   VePrim& upper() const { return spreader_is_above ? spreader : receiver; }
 };
 
+// Also as one of the flat colours of a drawing.
+bool veComesFromPicture(const VePrim& prim);
+
 VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp& viewport);
 
 // What overprints is as dense as its ground makes it. That may change from place to place: the

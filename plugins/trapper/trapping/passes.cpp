@@ -66,8 +66,9 @@ bool clip_beside_later_chokes(VePrim& receiver, const GPS_box& box, VeVp& viewpo
 }
 
 // Each leaves some parts of an edge thinner.
-constexpr decltype(&veDivideByBands) kDivisions[] = {
-    veDivideByThinParts, veDivideByBands, veDivideByIslands, veDivideByGaps, veDivideByShadows};
+constexpr decltype(&veDivideByBands) kDivisions[] = {veDivideByThinParts, veDivideByBands,
+                                                     veDivideByIslands,   veDivideByGaps,
+                                                     veDivideByShadows,   veDivideByStrips};
 
 void stroke_in_parts(const VeSpreadInfo& info, const PathRef& edge, double line_width,
                      double overlap, VeVp& viewport) {

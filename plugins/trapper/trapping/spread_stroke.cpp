@@ -152,13 +152,6 @@ double shape_width(VePrim& prim) {
   return lies_on_ground(prim, simple) ? width = mean_width({path, prim.rule}) : width;
 }
 
-// In a picture a shadow has nothing below its letter, so only a strip of it takes the trap.
-double strip_width(VePrim& prim) {
-  if (!prim.object || !RipColour::of(prim).is_of_picture()) return HUGE_VAL;
-  if (!prim.strip_width) prim.strip_width = mean_width(VeGetPrimPath({&prim}).path);
-  return *prim.strip_width;
-}
-
 // Programs that trace pictures leave the mixed colour of soft edges between two others, as a larger
 // shape below one of them.
 double fringe_width(VePrim& prim) {
@@ -220,8 +213,8 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
   // Black hides what runs under it, however thin it is. Slices of a shape need a pixel.
   if (!info.receiver_colour.is_black()) {
     const double spreader = vePrimIsGradient(info.spreader) ? HUGE_VAL : shape_width(info.spreader);
-    const double thinner = std::min({shape_width(info.receiver), strip_width(info.receiver),
-                                     spreader, fringe_width(info.spreader)});
+    const double thinner =
+        std::min({shape_width(info.receiver), spreader, fringe_width(info.spreader)});
     most = std::min(most, std::max(share_of(thinner), rip_pixel()));
   }
   if (vePrimIsIndeterminate(info.spreader) && !info.receiver_colour.is_black()) {
