@@ -32,15 +32,15 @@ bool may_have_parts(const dl_object& object) {
   return record.mask || record.expander.transparent || leaves_parts(clip);
 }
 
-// A few samples are a blend or a pattern.
+// A few samples are a blend or a pattern, and a few rows the strip of a photograph.
 bool may_be_drawing(const dl_object& object) {
-  constexpr int64_t kFewSamples = 1000;
+  constexpr int32_t kFewSamples = 32;
   if (object.kind != DlKind::image || !object.state || object.state->pattern ||
       object.trap_role == TrapRole::inert) {
     return false;
   }
   const SampleWindow& window = static_cast<const dl_image&>(object).record->window;
-  return int64_t{window.columns} * window.rows > kFewSamples;
+  return std::min(window.columns, window.rows) > kFewSamples;
 }
 
 bool cut(TrapStore& store, dl_object& object, const trap_clip& clip, dl_object*& part);
