@@ -235,8 +235,6 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
   info.spreader_is_above = veIsAbove(spreader, receiver, viewport);
   info.spreader_colour = RipColour::of(spreader);
   info.receiver_colour = RipColour::of(receiver);
-  // Nothing is trapped within a picture, nor two with each other.
-  if (veComesFromPicture(spreader) && veComesFromPicture(receiver)) return info;
   const bool spreads_image = vePrimIsIndeterminate(spreader);
   if (spreads_image != vePrimIsIndeterminate(receiver)) {
     info.lies_on_layer = lies_on_layer(spreads_image ? spreader : receiver,
@@ -251,6 +249,11 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
     info.lies_on_layer = RipColour::of(info.lower()).leaves_inks() &&
                          lies_on_layer(info.lower(), info.upper(), viewport);
     info.reason = VeCalcSpreadColor(info, viewport);
+  }
+  // Nothing is trapped within a picture, nor two with each other. Few pairs get so far.
+  if ((info || info.reason == SpreadReason::colours_need_no_trap) && veComesFromPicture(spreader) &&
+      veComesFromPicture(receiver)) {
+    info.reason = SpreadReason::no_rule_applies;
   }
   return info;
 }
