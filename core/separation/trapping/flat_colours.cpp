@@ -62,7 +62,9 @@ class FlatPicture {
     return true;
   }
 
-  bool has_several_along_edge() const {
+  // One colour has nothing within it that its traps could meet, and round the white margin of a
+  // chart there are none.
+  bool needs_areas() const {
     constexpr int64_t kSome = 32;  // times less than all of it
     std::vector<int64_t> lengths(flat_.size() + 1);
     for (size_t i = 0; i < rows_.size(); ++i) {
@@ -73,18 +75,26 @@ class FlatPicture {
       }
     }
     const int64_t all = std::accumulate(lengths.begin(), lengths.end(), int64_t{0});
-    return std::ranges::count_if(lengths, [&](int64_t each) { return each * kSome > all; }) > 1;
+    const auto has_ink = [](float tint) { return tint > kSame; };
+    for (size_t i = 0; i < flat_.size(); ++i) {
+      if (lengths[i] * kSome > all && std::ranges::any_of(colours_.tints(flat_[i]), has_ink))
+        return flat_.size() > 1;
+    }
+    return false;
   }
 
   // None where there are too many.
   bool add_areas(std::vector<FlatArea>& areas) const {
     std::vector<std::vector<ApartShape>> shapes;
+    constexpr size_t kMost = 4 * kMostPolygons;  // most shadows are cut up by their letters
+    size_t count = 0;
     for (uint32_t flat = 0; flat <= flat_.size(); ++flat) {
       PixelPolygons polygons;
       const auto paint = [&](RenderContext& context) { return paint_flat(context, flat), true; };
       if (!trace_pixels(picture_.bounds, false, paint, polygons)) return false;
       shapes.push_back(islands_of(polygons));
-      if (shapes.back().empty() && !polygons.empty()) return true;
+      count += shapes.back().size();
+      if ((shapes.back().empty() && !polygons.empty()) || count > kMost) return true;
     }
     for (uint32_t flat = 0; flat <= flat_.size(); ++flat) {
       for (const ApartShape& shape : shapes[flat]) {
@@ -98,7 +108,7 @@ class FlatPicture {
 
  private:
   static constexpr size_t kMostColours = 1 << 16, kMostRuns = 1 << 20;
-  static constexpr float kNear = 0.12f;
+  static constexpr float kSame = 0.04f, kNear = 0.12f;
 
   bool read_rows(const pixel_box& rows) {
     AlikeRows next = {rows.y1, rows.y1, {}};
@@ -126,11 +136,10 @@ class FlatPicture {
   template <typename Each>
   void for_neighbours(size_t i, const ColourRun& run, Each&& each) const {
     const AlikeRows& rows = rows_[i];
-    const auto touch = [&](const ColourRun& left, const ColourRun& right, const ColourRun& other) {
-      if (left.x2 + 1 == right.x1) each(other, rows.height());
-    };
-    if (&run != &rows.runs.front()) touch((&run)[-1], run, (&run)[-1]);
-    if (&run != &rows.runs.back()) touch(run, (&run)[1], (&run)[1]);
+    const auto at = size_t(&run - rows.runs.data());
+    if (at > 0 && rows.runs[at - 1].x2 + 1 == run.x1) each(rows.runs[at - 1], rows.height());
+    if (at + 1 < rows.runs.size() && run.x2 + 1 == rows.runs[at + 1].x1)
+      each(rows.runs[at + 1], rows.height());
     const auto look_in = [&](const AlikeRows& others) {
       auto other = std::ranges::lower_bound(others.runs, run.x1, {}, &ColourRun::x2);
       for (; other != others.runs.end() && other->x1 <= run.x2; ++other)
@@ -144,7 +153,6 @@ class FlatPicture {
   // blend has all between. Together they have most of the picture.
   bool find_flat_colours() {
     constexpr int64_t kGoodPart = 128;  // times less than all of it
-    constexpr float kSame = 0.04f;
     constexpr size_t kMost = 16;
     std::vector<int64_t> pixels(colours_.count());
     for (const AlikeRows& rows : rows_) {
@@ -175,7 +183,7 @@ class FlatPicture {
       flat_.push_back(colour);
       found += same;
     }
-    return 2 * found > all;
+    return 2 * found >= all;  // the rows that were looked at may be empty
   }
 
   bool is_nearer(const ColourRun& run, uint32_t flat, uint32_t other) const {
@@ -251,8 +259,7 @@ bool find_flat_areas(const dl_member& picture, std::span<const trap_ink> inks,
                      std::vector<FlatArea>& areas) {
   FlatPicture drawing(picture, inks);
   bool is_flat;
-  return drawing.read(is_flat) &&
-         (!is_flat || !drawing.has_several_along_edge() || drawing.add_areas(areas));
+  return drawing.read(is_flat) && (!is_flat || !drawing.needs_areas() || drawing.add_areas(areas));
 }
 
 }  // namespace rip

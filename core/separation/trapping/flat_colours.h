@@ -14,8 +14,9 @@ struct FlatArea {
   std::vector<float> tints;  // none for what isn't flat
 };
 
-// The areas of one colour, if there are several along its edge. Between two of them lie samples
-// that are neither, for smoothness; each of these goes to one of its neighbours.
+// The areas of one colour; none for a photograph, and where there is nothing to trap. Between two
+// of them lie samples that are neither, for smoothness: each of these goes to one of its
+// neighbours.
 [[nodiscard]] bool find_flat_areas(const dl_member& picture, std::span<const trap_ink> inks,
                                    std::vector<FlatArea>& areas);
 
