@@ -232,9 +232,9 @@ void fill_in_objects(trap_callback_table& table) {
   table.trapcb_common_color = trapcb_common_color;
   table.trapcb_object_color = [](void*, TrapObject number, TrapColour* colour) -> int32_t {
     const trap_object* object = run->objects.object(number);
-    return answer(object) && answer(colour, object->is_fine        ? kInertNumber
-                                            : object->is_flat_part ? object->common_colour
-                                                                   : object->colour);
+    return answer(object) && answer(colour, object->is_fine             ? kInertNumber
+                                            : run->is_as_drawn(*object) ? object->common_colour
+                                                                        : object->colour);
   };
 }
 

@@ -54,7 +54,7 @@ struct trap_object {
   bool is_veil = false;          // varied, and the colours below it are still to be seen
   bool is_fine = false;          // a stencil whose traps the plug-in doesn't make
   bool is_engraving = false;     // whose lines were painted one by one
-  bool is_flat_part = false;     // of a picture; the plug-in takes it for a drawn shape
+  bool is_flat_part = false;     // of a picture, in its common colour
   double line_width = 0;         // pixels, of a traced engraving whose traps it makes
   std::optional<TrapLines> lines_of_shape = {};  // when they have been asked for
   const trap_choke* chokes = nullptr;

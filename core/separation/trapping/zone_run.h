@@ -66,6 +66,12 @@ struct zone_run {
 
   bool check(bool succeeded) { return !(failed |= !succeeded); }
   void count_object();
+  // Whether the plug-in takes a picture's part for a drawn shape. Other rules than these say where
+  // the traps of pictures go.
+  bool is_as_drawn(const trap_object& object) const {
+    const TrapImageRule rule = settings.record.object_to_image_rule;
+    return object.is_flat_part && (rule == TrapImageRule::normal || rule == TrapImageRule::choke);
+  }
   // Through the calls for paths, moved by so many of the plug-in's pixels.
   [[nodiscard]] bool send_outline(std::span<const outline_point> outline, ps_point shift = {});
 };

@@ -87,7 +87,7 @@ class Transfer {
     }
     pixel_box box;
     intersect(object.box, run_.reach, box);
-    if (object.is_flat_part) return flat_part(object, box);
+    if (run_.is_as_drawn(object)) return flat_part(object, box);
     const dl_clip_element* clip = clip_of_outline(object.first());
     if (!follow_clip(clip ? clip->shapes() : nullptr)) return false;
     const bool sent =

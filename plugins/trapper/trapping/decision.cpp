@@ -251,9 +251,14 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
     info.reason = VeCalcSpreadColor(info, viewport);
   }
   // Nothing is trapped within a picture, nor two with each other. Few pairs get so far.
-  if ((info || info.reason == SpreadReason::colours_need_no_trap) && veComesFromPicture(spreader) &&
-      veComesFromPicture(receiver)) {
-    info.reason = SpreadReason::no_rule_applies;
+  if (info || info.reason == SpreadReason::colours_need_no_trap) {
+    const bool from_picture = veComesFromPicture(spreader),
+               to_picture = veComesFromPicture(receiver);
+    if (from_picture && to_picture) info.reason = SpreadReason::no_rule_applies;
+    if (from_picture != to_picture &&
+        veImageRuleOf(from_picture ? receiver : spreader) == TrapImageRule::none) {
+      info.reason = SpreadReason::rule_is_none;
+    }
   }
   return info;
 }

@@ -213,10 +213,6 @@ SpreadReason apply_rule(TrapImageRule rule, const ImagePair& pair) {
   return SpreadReason::rule_is_none;
 }
 
-TrapImageRule rule_for(const VePrim& flat) {
-  return vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
-}
-
 // From left to right.
 VeWidths widths_of(const VeOutline& shape) {
   GPS_shape pixels;
@@ -418,6 +414,10 @@ bool has_colour_at(const VePrim& image, GPS_point p, RipColour colour) {
 
 }  // namespace
 
+TrapImageRule veImageRuleOf(const VePrim& flat) {
+  return vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
+}
+
 bool veGoesOnAround(VePrim& image, VeVp& viewport) {
   constexpr int kLooks = 64, kFew = 3;
   if (!vePrimIsRaster(image) || !callbacks().trapcb_density_below) return false;
@@ -480,7 +480,7 @@ float veDensityBelow(VePrim& prim) {
 
 bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const bool is_above = vePrimIsIndeterminate(info.upper());
-  const TrapImageRule rule = rule_for(info.lower());
+  const TrapImageRule rule = veImageRuleOf(info.lower());
   if (!is_above || (rule != TrapImageRule::normal && rule != TrapImageRule::choke) ||
       !callbacks().trapcb_common_color) {
     return false;
@@ -534,7 +534,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport) {
     return SpreadReason::colours_need_no_trap;
   }
   if (is_gold_on_black(pair)) return SpreadReason::spreader_is_black;
-  const TrapImageRule rule = rule_for(flat);
+  const TrapImageRule rule = veImageRuleOf(flat);
 
   const SpreadReason reason = apply_rule(rule, pair);
   if (!makes_trap(reason)) return reason;

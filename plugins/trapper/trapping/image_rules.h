@@ -24,4 +24,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info, VeVp& viewport);
 // goes on in it. Letters do, too, but where they are cut they differ by their soft edge.
 bool veGoesOnAround(VePrim& image, VeVp& viewport);
 
+// Of a flat object with pictures.
+TrapImageRule veImageRuleOf(const VePrim& flat);
+
 }  // namespace rip::plugin::trapper
