@@ -1,6 +1,6 @@
-foreach(case foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread
-             choke center normal recombined knockouts shadows_on_grounds pictures_on_pictures
-             underbases underbases_of_one_shape artwork_on_white separate_layers varnish_by_panels
+foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread choke center
+             normal recombined knockouts shadows_on_grounds pictures_on_pictures underbases
+             underbases_of_one_shape artwork_on_white separate_layers varnish_by_panels
              colours_on_overprints picture_below_panel black_panel_below_picture same_look
              frames_of_joined_boxes heat_map any_artwork artwork_keeps_its_inks
              title_on_turned_photograph shadow_on_panel spot_boxes language_versions relief_varnish

@@ -108,7 +108,7 @@ class FlatPicture {
 
  private:
   static constexpr size_t kMostColours = 1 << 16, kMostRuns = 1 << 20;
-  static constexpr float kSame = 0.04f, kNear = 0.12f;
+  static constexpr float kSharp = 0.01f, kSame = 0.04f, kNear = 0.12f;
 
   bool read_rows(const pixel_box& rows) {
     AlikeRows next = {rows.y1, rows.y1, {}};
@@ -149,8 +149,8 @@ class FlatPicture {
     if (i + 1 < rows_.size() && rows.y2 + 1 == rows_[i + 1].y1) look_in(rows_[i + 1]);
   }
 
-  // Each has a good part of the picture, but for what JPEG makes of it, and few others come near: a
-  // blend has all between. Together they have most of the picture.
+  // Each has a good part of the picture, and is nearly one colour or, but for what JPEG makes of
+  // it, has few others near: a blend has all between. Together they have most of the picture.
   bool find_flat_colours() {
     constexpr int64_t kGoodPart = 128;  // times less than all of it
     constexpr size_t kMost = 16;
@@ -167,19 +167,25 @@ class FlatPicture {
     flat_of_.assign(pixels.size(), kNoFlat);
     for (size_t i = 0; i < kMost && !left.empty(); ++i) {
       const uint32_t colour = left.front();
-      int64_t same = 0, near = 0;
-      std::vector<uint32_t> alike;
+      const auto away = [&](uint32_t other) {
+        return difference(colours_.tints(colour), colours_.tints(other));
+      };
+      int64_t sharp = 0, same = 0, near = 0;
+      for (const uint32_t other : left) {
+        const float far = away(other);
+        if (far < kSharp) sharp += pixels[other];
+        if (far < kSame) same += pixels[other];
+        if (far < kNear) near += pixels[other];
+      }
+      // Then another like it is one by itself.
+      const bool is_sharp = 5 * sharp >= 4 * same;
+      const bool is_flat = same * kGoodPart >= all && (is_sharp || 5 * same >= 3 * near);
       std::erase_if(left, [&](uint32_t other) {
-        const float away = difference(colours_.tints(colour), colours_.tints(other));
-        if (away < kSame) {
-          same += pixels[other];
-          alike.push_back(other);
-        }
-        if (away < kNear) near += pixels[other];
-        return away < kNear;
+        const float far = away(other);
+        if (is_flat && far < kSame) flat_of_[other] = uint32_t(flat_.size());
+        return far < (is_sharp ? kSame : kNear);
       });
-      if (same * kGoodPart < all || 5 * same < 3 * near) continue;
-      for (const uint32_t each : alike) flat_of_[each] = uint32_t(flat_.size());
+      if (!is_flat) continue;
       flat_.push_back(colour);
       found += same;
     }
@@ -221,12 +227,12 @@ class FlatPicture {
       for (ColourRun& run : rows.runs) {
         all += run.pixels() * rows.height();
         if (run.flat != kNoFlat) continue;
-        left += run.pixels() * rows.height();
         run.flat = uint32_t(flat_.size());
         for (uint32_t flat = 0; flat < flat_.size(); ++flat) {
           if (difference(colours_.tints(run.colour), colours_.tints(flat_[flat])) < kNear)
             run.flat = flat;
         }
+        if (run.flat == flat_.size()) left += run.pixels() * rows.height();
       }
     }
     return left * kFew < all;

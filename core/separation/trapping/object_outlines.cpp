@@ -146,6 +146,7 @@ class GroundInks {
   };
   std::vector<InkLevels> levels_;
   std::vector<float> densities_;  // of the last flat object
+  std::vector<float> tints_;
   std::vector<Shown> shown_;
 };
 
