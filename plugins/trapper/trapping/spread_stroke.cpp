@@ -68,8 +68,7 @@ Vec<Part> parts_of(const VeOutline& outline) {
 
 // A blend may be the colour of lines or lettering, and doesn't tell. What ran under all of them
 // would change it.
-double mean_width(const VeOutline& outline) {
-  Vec<Part> parts = parts_of(outline);
+double mean_width(Vec<Part> parts) {
   if (parts.size() > kMostParts) return HUGE_VAL;
   const auto lies_in = [](const Part& part, const Part& other) {
     const auto within =
@@ -102,35 +101,43 @@ double share_of(double width) {
 }
 
 // Not where it is one of the slices of an area or blend, nor a column among others. What others
-// hide of it doesn't tell, as half of a contour, nor where that meets the next letter's.
-bool lies_on_ground(VePrim& shape, double width) {
+// hide of it doesn't tell, as half of a contour, nor where that meets the next letter's. One
+// from which lettering is cut out is a contour, and no line on a ground.
+bool lies_on_ground(VePrim& shape, double width, std::span<const Part> parts) {
   constexpr size_t kLooks = 64;  // of a letter between others little shows
   // The last slice has another one along half of its outline, and parts of icons cross.
   constexpr double kSlice = .42, kMost = .6;
+  struct Beside {
+    size_t like = 0, others = 0, ground = 0;
+  };
   VePageGrid& grid = veGrid(*ve().current_vp);
   const auto shows = [&](GPS_point p) {
     VePrim* seen = grid.shown_at(p);
     return seen && (seen == &shape || veLookAlike(*seen, shape));
   };
   const double across = .75 * width;
-  size_t beside_like = 0, beside_others = 0, on_ground = 0;
+  Beside in_holes, round_it;
   veLookAlong(grid.area_of(shape), kLooks, [&](GPS_point p, GPS_point in) {
     const GPS_point out = p - in * (2 * rip_pixel());
     if (!shows(p + in * rip_pixel())) return;
+    const bool is_in_hole = std::ranges::any_of(
+        parts, [&](const Part& part) { return part.is_hole && part.inside.contains(out); });
+    Beside& beside = is_in_hole ? in_holes : round_it;
     if (shows(out)) {
-      beside_like += shows(p - in * across);
+      beside.like += shows(p - in * across);
       return;
     }
-    VePrim* const beside = grid.shown_at(out);
+    VePrim* const other = grid.shown_at(out);
     const auto lies_on_it = [&](GPS_point at) {
       const VePrim* ground = grid.ground_of(shape, at);
-      return ground == beside || (ground && beside && veLookAlike(*ground, *beside));
+      return ground == other || (ground && other && veLookAlike(*ground, *other));
     };
-    beside_others++;
-    on_ground += lies_on_it(p + in * rip_pixel()) && lies_on_it(p + in * across);
+    beside.others++;
+    beside.ground += lies_on_it(p + in * rip_pixel()) && lies_on_it(p + in * across);
   });
-  return double(beside_like) < kSlice * double(beside_like + beside_others) &&
-         double(on_ground) > kMost * double(beside_others);
+  return 2 * in_holes.ground >= in_holes.like + in_holes.others &&
+         double(round_it.like) < kSlice * double(round_it.like + round_it.others) &&
+         double(round_it.ground) > kMost * double(round_it.others);
 }
 
 // How wide the parts of a shape are, also of lettering. Most shapes are wide, which is no matter
@@ -141,7 +148,7 @@ double shape_width(VePrim& prim) {
   if (vePrimIsIndeterminate(prim)) {
     const bool may_be_strip = vePrimIsRaster(prim) && !(prim.widths && prim.widths->is_whole);
     if (may_be_strip) return width;
-    return width = mean_width(veGetClippedPrimPath({&prim}, *ve().current_vp));
+    return width = mean_width(parts_of(veGetClippedPrimPath({&prim}, *ve().current_vp)));
   }
   if (!prim.object || prim.has_object_width()) return width;
   const PathRef path = GPS_flatten_path(VeGetPrimPath({&prim}).path, gstate().flatness);
@@ -149,7 +156,8 @@ double shape_width(VePrim& prim) {
   if (share_of(simple) >= VeGetCurDefaultSpreadWidth(kNormalWidth)) return width;
   // Parts of letters don't lie over each other.
   if (vePrimText(prim)) return width = simple;
-  return lies_on_ground(prim, simple) ? width = mean_width({path, prim.rule}) : width;
+  Vec<Part> parts = parts_of({path, prim.rule});
+  return lies_on_ground(prim, simple, parts) ? width = mean_width(std::move(parts)) : width;
 }
 
 // Programs that trace pictures leave the mixed colour of soft edges between two others, as a larger
