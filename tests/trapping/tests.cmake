@@ -6,7 +6,7 @@ foreach(case shapes coarse fine unequal_resolutions centre_lines separations spr
              title_on_turned_photograph shadow_on_panel spot_boxes language_versions relief_varnish
              imposed side_by_side signs_beside_roads small_text specks specks_of_shapes
              scans_under_white contours_on_specks specks_and_rich_black specks_on_artwork
-             artwork_on_tones dithered_pictures lettering_on_worn_scans worn_lettering scanned_logos
+             artwork_on_tones dithered_pictures halftones_as_bitmaps lettering_on_worn_scans worn_lettering scanned_logos
              claims_of_scanned_logos fringes scanned_maps specks_beside_solid_areas line_art
              traced_engravings engravings_piece_by_piece rules_of_any_make boxes_of_one_sample
              rich_black_frames line_art_beside_silver scribbles scribbles_beside_pictures

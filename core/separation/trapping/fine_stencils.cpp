@@ -244,14 +244,14 @@ class SpeckTraps {
   // other, which shows on all but black. Of a tone only the wide parts have traps, such as
   // lettering beside a photograph, or it would have another colour.
   SpeckTraps(zone_run& run, trap_object& stencil, Reach reach, Reach growth, AtPictures at_pictures,
-             bool is_tone)
+             double dot_width)
       : run_(run),
         stencil_(stencil),
         reach_(reach),
         growth_(growth),
         colour_(*run.objects.colour(stencil.colour)),
         at_pictures_(at_pictures),
-        is_tone_(is_tone) {}
+        dot_width_(dot_width) {}
 
   bool make() {
     if (colour_.inert || (only_adds_ && !is_rich_black(colour_, run_))) return true;
@@ -284,6 +284,7 @@ class SpeckTraps {
   }
 
   bool is_above(uint32_t number) const { return number > run_.objects.number_of(stencil_); }
+  bool is_tone() const { return dot_width_ > 0; }
   bool goes_on_under() const { return at_pictures_ == AtPictures::go_on_under; }
 
   // Whatever lies below goes on under the specks, but for opaque inks.
@@ -353,7 +354,7 @@ class SpeckTraps {
       if (is_above(number) && hides(object) && !change_specks<ClearBits>(object)) return false;
     }
     if (!near_.clear(near) || !add_what_is_near(specks_, reach_, near_) || !grown_.clear(near) ||
-        (!is_tone_ && !add_what_is_near(specks_, growth_, grown_)) ||
+        (!is_tone() && !add_what_is_near(specks_, growth_, grown_)) ||
         !std::ranges::all_of(
             wider(),
             [&](WideParts& part) { return add_trap(part.specks, part, part.gaps, grown_); }) ||
@@ -381,11 +382,12 @@ class SpeckTraps {
     return trap_in_specks(gaps_, reach_);
   }
 
-  // Of specks and gaps that have such a trap. A slanted line holds smaller squares than its width.
+  // Of specks and gaps that have such a trap. A slanted line holds smaller squares than its width,
+  // and the dots of a halftone grow until they meet.
   int32_t width_for(int32_t trap) const {
-    constexpr double kSquare = 0.75;
+    constexpr double kSquare = 0.75, kLargestDot = 3;
     const double ratio = std::max(run_.settings.record.trap_width_ratio_limit, 0.1f);
-    return std::max(int32_t(kSquare * trap / ratio), trap);
+    return std::max({int32_t(kSquare * trap / ratio), trap, int32_t(kLargestDot * dot_width_)});
   }
 
   std::span<WideParts> wider() { return std::span(wide_parts_).first(wide_count_); }
@@ -469,7 +471,7 @@ class SpeckTraps {
     // What grows into an opaque ink is seen: black would close gold lettering.
     const bool eats_opaque = colour && is_opaque != has_opaque(*colour) &&
                              (in_specks ? *colour : colour_).is_as_dark_as_black();
-    const bool keeps_tone = is_tone_ && !is_above(run_.objects.number_of(other)) &&
+    const bool keeps_tone = is_tone() && !is_above(run_.objects.number_of(other)) &&
                             !(colour && is_solid_black(*colour, run_));
     const bool trapped =
         !eats_opaque &&
@@ -613,7 +615,7 @@ class SpeckTraps {
   const Reach reach_, growth_;
   const trap_colour& colour_;
   const AtPictures at_pictures_;
-  const bool is_tone_;
+  const double dot_width_;  // of a tone, or 0
   // On a joined page a colour may leave one ink alone, and knock out the others.
   const bool only_adds_ =
       colour_.leaves_inks() && std::ranges::find(colour_.tints, 0) == colour_.tints.end();
@@ -993,8 +995,8 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine, Outlin
   const double growth = std::min(
       most, specks.width * record.trap_width_ratio_limit / std::max(reach.columns(), reach.rows()));
   const Reach grown(growth * reach.columns(), growth * reach.rows());
-  const bool is_tone = specks.are_dots && !black;
-  return (!colour || SpeckTraps(run, object, reach, grown, at_pictures, is_tone).make()) &&
+  const double dot_width = specks.are_dots && !black ? specks.width : 0;
+  return (!colour || SpeckTraps(run, object, reach, grown, at_pictures, dot_width).make()) &&
          SolidParts(run, object, reach).add_to(solid);
 }
 

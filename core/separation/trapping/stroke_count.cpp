@@ -80,7 +80,7 @@ StrokeWidths::StrokeWidths(const StrokeCount& count, const pixel_box& box, bool 
   // A square dot is as long as two, a letter as three, and no letter is as fine as most dots. Those
   // larger than the last size are seen one by one.
   constexpr double kDots = 2.35, kFineDots = 4, kFinest = .1 / 25.4,
-                   kLargest = .3 / 25.4;  // inches
+                   kLargest = .45 / 25.4;  // inches
   constexpr int64_t kManyDots = 1000;
   const double size = mean / page_frame.resolution_x;
   int64_t dots = 0;
