@@ -27,7 +27,8 @@ foreach(case shapes coarse fine unequal_resolutions centre_lines separations spr
              lines_side_by_side chrome_on_rich_black lettering_across_soft_pictures
              lettering_within_pictures contours_at_frames shapes_that_a_clip_hides tones_of_dots
              cut_swatches hidden_grounds scratch_cards slivers pictures_beside_crowds comics
-             white_above_labels joints drawings_as_pictures)
+             white_above_labels joints drawings_as_pictures
+             drawings_in_strips)
   add_test(NAME trapping.plates.${case}
            COMMAND ${CMAKE_CURRENT_LIST_DIR}/plates $<TARGET_FILE:runjob> ${case})
   set_tests_properties(trapping.plates.${case} PROPERTIES TIMEOUT 300)

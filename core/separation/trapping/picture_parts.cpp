@@ -35,10 +35,7 @@ bool may_have_parts(const dl_object& object) {
 // A few samples are a blend or a pattern, and a few rows the strip of a photograph.
 bool may_be_drawing(const dl_object& object) {
   constexpr int32_t kFewSamples = 32;
-  if (object.kind != DlKind::image || !object.state || object.state->pattern ||
-      object.trap_role == TrapRole::inert) {
-    return false;
-  }
+  if (object.kind != DlKind::image) return false;
   const SampleWindow& window = static_cast<const dl_image&>(object).record->window;
   return std::min(window.columns, window.rows) > kFewSamples;
 }
@@ -78,12 +75,12 @@ bool cut(TrapStore& store, dl_object& object, const trap_clip& clip, dl_object*&
 
 bool add_picture_parts(TrapStore& store, const dl_member& picture, std::span<const trap_ink> inks,
                        GrowingArray<dl_member, 1>& all, FlatParts& flat) {
+  if (!may_have_parts(*picture.object)) return true;
   std::vector<edge_list*> shapes;
   std::vector<FlatArea> areas;
   if (may_be_drawing(*picture.object) && !find_flat_areas(picture, inks, areas)) return false;
   for (const FlatArea& area : areas) shapes.push_back(area.edges);
-  if (areas.empty() && may_have_parts(*picture.object) && !shapes_of_picture(picture, shapes))
-    return false;
+  if (areas.empty() && !shapes_of_picture(picture, shapes)) return false;
   for (size_t i = 0; i < shapes.size(); ++i) {
     edge_list* edges = shapes[i];
     trap_clip clip = {picture.bounds, picture.object->state->clip->shapes()};
