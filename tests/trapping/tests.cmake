@@ -28,7 +28,7 @@ foreach(case shapes coarse fine unequal_resolutions centre_lines separations spr
              lettering_within_pictures contours_at_frames shapes_that_a_clip_hides tones_of_dots
              cut_swatches hidden_grounds scratch_cards slivers pictures_beside_crowds comics
              white_above_labels joints drawings_as_pictures
-             drawings_in_strips)
+             drawings_in_strips maps_beside_photographs)
   add_test(NAME trapping.plates.${case}
            COMMAND ${CMAKE_CURRENT_LIST_DIR}/plates $<TARGET_FILE:runjob> ${case})
   set_tests_properties(trapping.plates.${case} PROPERTIES TIMEOUT 300)

@@ -932,9 +932,18 @@ bool judge_with_strips(zone_run& run, const trap_object& object, bool black, con
 }  // namespace
 
 bool find_crowds_of_lines(zone_run& run, std::span<const uint32_t> objects) {
-  const auto is_picture = [&](uint32_t number) { return run.objects.object(number)->is_varied(); };
-  if (std::ranges::none_of(objects, is_picture)) return true;
   LineCrossings black(run.reach), colored(run.reach);
+  bool has_picture = false;
+  for (uint32_t number : objects) {
+    const trap_object& object = *run.objects.object(number);
+    if (!object.is_varied() || object.is_inert()) continue;
+    has_picture = true;
+    for (const dl_member& piece : object.pieces) {
+      black.include(piece.bounds);
+      colored.include(piece.bounds);
+    }
+  }
+  if (!has_picture) return true;
   size_t colored_lines = 0;
   for (uint32_t number : objects) {
     trap_object& object = *run.objects.object(number);

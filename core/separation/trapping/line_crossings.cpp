@@ -34,10 +34,19 @@ bool LineCrossings::add(const trap_object& line) {
   });
 }
 
+void LineCrossings::include(const pixel_box& part) {
+  pixel_box box;
+  if (!intersect(part, area_, box)) return;
+  for (int32_t row = row_of(box.y1); row <= row_of(box.y2); ++row) {
+    for (int32_t column = column_of(box.x1); column <= column_of(box.x2); ++column)
+      cells_[size_t(row * kCells + column)].is_included = true;
+  }
+}
+
 double LineCrossings::count() const {
   double sum = 0;
   for (const Course& cell : cells_) {
-    sum += cell.length * cell.length - dot(cell.way, cell.way);
+    if (cell.is_included) sum += cell.length * cell.length - dot(cell.way, cell.way);
   }
   return sum / (std::numbers::pi * cell_width() * cell_height());
 }
@@ -50,17 +59,13 @@ void LineCrossings::add_edge(ps_point from, ps_point to) {
       std::min(std::ceil(size / std::min(cell_width(), cell_height())), 2.0 * kCells);
   const ps_point doubled = {way.x * way.x - way.y * way.y, 2 * way.x * way.y};
   for (double i = 0.5; i < steps; ++i) {
-    Course& cell = cell_at(from + way * (i / steps));
+    const ps_point at = from + way * (i / steps);
+    const int32_t column = column_of(at.x), row = row_of(at.y);
+    if (std::min(column, row) < 0 || std::max(column, row) >= kCells) continue;
+    Course& cell = cells_[size_t(row * kCells + column)];
     cell.length += size / steps;
     cell.way = cell.way + doubled * (1 / (size * steps));
   }
-}
-
-LineCrossings::Course& LineCrossings::cell_at(ps_point p) {
-  const auto column = int32_t((p.x - area_.x1) / cell_width());
-  const auto row = int32_t((p.y - area_.y1) / cell_height());
-  return cells_[size_t(std::clamp(row, 0, kCells - 1) * kCells +
-                       std::clamp(column, 0, kCells - 1))];
 }
 
 }  // namespace rip

@@ -474,6 +474,7 @@ bool TrapObjects::find_crowds(std::vector<float>& widths) const {
   widths.assign(pieces_.size(), 0);
   if (pieces_.size() < kFew) return true;
   LineCrossings crossings(pieces_[0].bounds);
+  crossings.include(pieces_[0].bounds);
   PixelPolygons polygons;
   for (size_t i = 1; i < pieces_.size(); ++i) {
     const dl_member& piece = pieces_[i];
