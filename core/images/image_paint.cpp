@@ -103,16 +103,17 @@ bool image_set_color_space(const image_args& args) {
   return set_device_color_space(gstate, args.color_type, args.space_kind);
 }
 
+// Also for colorants that the device has no plate of: a page that is named for an ink gets one of
+// its gray.
 void announce_levels(const image_expander& expander, int32_t screen) {
-  const colorant_set& page = page_colorants(*current_gstate);
-  if (page.contone()) return;
-  for (const produced_colorant& colorant : page.produced) {
-    const ExpanderChannel* channel = image_expander_channel(expander, colorant.index);
-    if (channel && channel->table) {
-      form_prepare_levels_listed(screen, colorant.index, {channel->table, size_t(channel->entries)},
+  if (page_colorants(*current_gstate).contone()) return;
+  for (const ExpanderChannel& channel : expander.all()) {
+    if (channel.colorant < 0) continue;  // each colorant that is there has a channel, too
+    if (channel.table) {
+      form_prepare_levels_listed(screen, channel.colorant, {channel.table, size_t(channel.entries)},
                                  1);
-    } else if (channel) {
-      form_prepare_levels(screen, colorant.index);
+    } else {
+      form_prepare_levels(screen, channel.colorant);
     }
   }
 }
@@ -247,7 +248,7 @@ bool ImageBuild::begin_colors() {
     return true;
   }
   if (!set_object_color() || !storing_.start_image(record, colors_)) return false;
-  announce_levels(record.expander, object_->state->screen);
+  if (separation_ < 0) announce_levels(record.expander, object_->state->screen);
   if (!storing_.converts()) return true;
   // One colour now, and the chain has asked the transfer functions all that it will.
   const uint16_t samples[kMostComponents] = {};

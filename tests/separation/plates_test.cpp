@@ -1,4 +1,8 @@
 // Which plates a page gives, and what is on them.
+#include "core/graphics/gstate.h"
+#include "core/halftone/halftone_state.h"
+#include "core/halftone/halftone_table.h"
+#include "core/separation/colorant_set.h"
 #include "tests/separation/fixture.h"
 
 namespace rip {
@@ -552,6 +556,37 @@ TEST_F(PlatesTest, whateverIsGrayOnANamedPlateIsInItsInk) {
     EXPECT_EQ(page(device, "<< /Separation (Ocker) >> setsystemparams " + placed + picture),
               wanted);
     run("<< /Separation () >> setsystemparams");
+  }
+}
+
+// A tint that nobody has announced is built anew for each row, and photographs take minutes. The
+// first page has no plate but that of its gray, which the device lacks.
+TEST_F(PlatesTest, allTintsOfPicturesAndGradientsAreAnnounced) {
+  const std::string device =
+      details("/Add true /SeparationStyle 1") +
+      "/SeparationColorNames [ /Gold ] /SeparationOrder [ /Gold ] /ValuesPerComponent 2 ";
+  const std::string picture = "gsave 90 90 scale " +
+                              image_dict(256, 1, 8,
+                                         "/ImageMatrix [256 0 0 1 0 0] /DataSource 256 string 0 1 "
+                                         "255 { 2 copy dup put pop } for ") +
+                              "image grestore ";
+  const struct {
+    std::string name, space;
+  } kPages[] = {{"Gold", "/DeviceGray"}, {"", "[ /Separation /All /DeviceGray { } ]"}};
+  for (const auto& [name, space] : kPages) {
+    for (const std::string& marks :
+         {space + " setcolorspace " + picture,
+          "<< /ShadingType 2 /Coords [0 0 90 0] /ColorSpace " + space +
+              " /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> shfill "}) {
+      run("/job save def << " + device + " /PageSize [96 96] >> setpagedevice << /Separation (" +
+          name + ") >> setsystemparams 9 45 /dot load setscreen " + marks);
+      const int32_t painted = colorant_set_lookup_index(page_colorants(*current_gstate),
+                                                        name.empty() ? "Gold" : "Black");
+      const halftone_form* form = find_screen_form(screen_of(*current_gstate), painted);
+      ASSERT_TRUE(form);
+      EXPECT_EQ(form->levels_wanted, form->top_level() - 1) << marks;
+      run("job restore");
+    }
   }
 }
 
