@@ -72,6 +72,7 @@ class Builder {
         ncomps_(head.ncomps),
         space_(head.space),
         first_step_(way != Way::to_device),
+        has_grays_(head.grays),
         tail_(&first) {
     end_.use = use;
   }
@@ -139,6 +140,7 @@ class Builder {
   // Nothing has been converted yet, so the colour is still the job's to be intercepted. Looking up
   // an index or the alternative of a spot colour or a profile is no conversion.
   bool first_step_;
+  const bool has_grays_;
   bool photoshop_taken_ = false;
   bool shows_inks_ = false;  // as another press prints them, black too
   bool gray_wanted_ = process_space(page_) == SpaceKind::device_gray;
@@ -518,7 +520,7 @@ bool Builder::leave_named_colorants(bool& arrived) {
 // ---------------------------------------------------------------- the whole way
 
 bool Builder::to_page() {
-  if (!check_head_space()) return false;
+  if (!check_head_space() || (has_grays_ && !to_device_space(SpaceKind::device_gray))) return false;
   for (bool arrived = false; !arrived;) {
     bool done;
     if (kind_ == SpaceKind::pattern) {

@@ -73,7 +73,8 @@ chain_key key_for(const gstate_record& gstate, int color_type) {
           setup_serial,
           captured,
           captured >= 0 && recombine_is_undecided(),
-          !sepdetect_named_plate(page_colorants(gstate)).empty() && sepdetect_in_placed_picture()};
+          !sepdetect_named_plate(page_colorants(gstate)).empty() && sepdetect_in_placed_picture(),
+          head.grays};
 }
 
 color_chain* find_recent(const chain_key& key) {
@@ -371,7 +372,8 @@ bool has_only_grays(const color_chain& chain) {
   const color_link* link = chain.first.get();
   if (link && link->from == SpaceKind::indexed) link = link->next.get();
   const SpaceKind kind = link ? link->from : chain.end->kind();
-  return !chain.as_set && (kind == SpaceKind::device_gray || kind == SpaceKind::transparent_gray);
+  return !chain.as_set &&
+         (chain.key.grays || kind == SpaceKind::device_gray || kind == SpaceKind::transparent_gray);
 }
 
 bool belongs_to_plate(const color_chain_head& head) {
@@ -409,12 +411,10 @@ bool is_meant_as_black(const color_chain_head& head) {
          std::all_of(head.values(), head.values() + 3, [](float value) { return value < kStep; });
 }
 
-// On a page that a job has named as the plate of an ink. Layout programs that manage colours make
-// 0.092 0.090 0.084 of black.
+// On a page that a job has named as the plate of an ink.
 bool is_meant_as_gray(const color_chain_head& head) {
-  constexpr float kNear = 0.0125f;
   return head.kind == SpaceKind::device_rgb && head.chain->key.use == ColorUse::paint &&
-         gray_is_ink_of_plate() && is_neutral(head.kind, head.values(), kNear);
+         gray_is_ink_of_plate() && is_gray_on_plate(head.kind, head.values());
 }
 
 bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
@@ -665,6 +665,12 @@ bool color_convert(gstate_record& gstate, const ps_object& space, std::span<cons
 
 bool gray_is_ink_of_plate() {
   return sepdetect_gray_is_ink();
+}
+
+bool is_gray_on_plate(SpaceKind kind, const float* values) {
+  constexpr float kNear = 0.0125f;
+  return (kind == SpaceKind::device_rgb || kind == SpaceKind::device_cmyk) &&
+         is_neutral(kind, values, kNear);
 }
 
 }  // namespace rip

@@ -34,6 +34,7 @@ struct chain_key {
   int32_t captured = -1;   // the plate of a job being recombined that takes the colour as gray
   bool undecided = false;  // and it may be that of a composite page, too
   bool placed = false;     // of a picture on a plate
+  bool grays = false;      // see color_chain_head
 
   bool operator==(const chain_key&) const = default;
 };
@@ -66,6 +67,7 @@ struct color_chain_head {
   SpaceKind kind = SpaceKind::none;
   uint8_t unpainted_mask = 0;  // components that leave alone what lies below
   bool initial_black = false;  // no colour has been set yet, and the space begins with black
+  bool grays = false;          // all colours that will come are gray, and go the way of DeviceGray
   uint16_t ncomps = 0;
   uint64_t fingerprint = 0;
   ps_object space = ps_null();        // null for device spaces that were set by name
@@ -119,6 +121,9 @@ bool color_chain_is_complex(const color_chain& chain);
 // Whether the page is a plate by the job's own word: then all that is gray is in its ink, however
 // it is stored.
 bool gray_is_ink_of_plate();
+// Whether a colour in DeviceRGB or DeviceCMYK is gray there. Layout programs that manage colours
+// make 0.092 0.090 0.084 of black.
+bool is_gray_on_plate(SpaceKind kind, const float* values);
 
 // Turns the decision for the colour that was set into that for what the chain makes of it: where
 // that would have left a colorant alone, this adds its ink.

@@ -1,9 +1,7 @@
 // The order in which rows come, and the rows of each type of image.
 #include "core/images/image_rows.h"
 
-#include "core/geometry/sample_unpack.h"
 #include "core/images/block_coding.h"
-#include "core/images/image_sources.h"
 #include "core/images/samples_ahead.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
@@ -21,40 +19,6 @@ DataRead outcome(bool done) {
   return done ? DataRead::done : DataRead::failed;
 }
 
-class RowReader {
- public:
-  RowReader(const image_args& args, const SampleLayout& image, const SampleLayout& mask,
-            RowSink& image_sink, RowSink& mask_sink)
-      : args_(args), image_(image), mask_(mask), image_sink_(image_sink), mask_sink_(mask_sink) {}
-
-  bool open();
-  DataRead run();
-
- private:
-  template <typename ReadRow>
-  static DataRead repeat(int32_t rows, ReadRow&& read_row);
-  DataRead mask_row(ImageSources& sources);
-  DataRead image_row();
-  DataRead keyed_row();
-  DataRead interleaved_row();
-  DataRead line_work_row();
-  DataRead color_runs_row();
-  DataRead put_run(int32_t first, int32_t count, const uint8_t* pixel);
-  // With a mask sample before each pixel.
-  size_t interleaved_samples() const {
-    return size_t(image_.width) * size_t(image_.components + 1);
-  }
-  size_t interleaved_bytes() const { return (interleaved_samples() * size_t(image_.bits) + 7) / 8; }
-
-  const image_args& args_;
-  const SampleLayout &image_, &mask_;
-  RowSink &image_sink_, &mask_sink_;
-  ImageSources sources_, mask_sources_;
-  GrowingArray<uint8_t, 256> row_, mask_row_;
-  int32_t empty_runs_ = 0;  // since the last that had pixels
-  image_unpacker unpacker_;
-};
-
 // A string never ends, so nothing but the image's size stops the reading.
 bool would_take_for_ever(const ps_object& source, const SampleLayout& layout) {
   constexpr double kMostBytes = 0x1p36, kCostOfARow = 1024;
@@ -71,91 +35,95 @@ bool open_sources(const image_args& args, const SampleLayout& layout, ImageSourc
   return true;
 }
 
-bool RowReader::open() {
-  if (!image_check_row(image_) || !open_sources(args_, image_, sources_) ||
+}  // namespace
+
+bool RowReader::open(const image_args& args, const SampleLayout& image, const SampleLayout& mask) {
+  kind_ = args.kind;
+  interleave_ = args.interleave;
+  image_ = image;
+  mask_ = mask;
+  if (!image_check_row(image_) || !open_sources(args, image_, sources_) ||
       !row_.resize(image_.bytes(image_.width) * size_t(image_.source_count))) {
     return false;
   }
-  if (!args_.mask) return true;
+  if (!args.mask) return true;
   if (!image_check_row(mask_) || !mask_row_.resize(mask_.bytes(mask_.width))) return false;
-  switch (args_.interleave) {
+  switch (interleave_) {
     case MaskInterleave::by_color:
-      return unpacker_.allocate(image_.width, image_.components, image_.bits);
+      return mask_color_copy(args.key, key_) &&
+             unpacker_.allocate(image_.width, image_.components, image_.bits);
     case MaskInterleave::by_sample:
       return row_.resize(interleaved_bytes()) &&
              unpacker_.allocate(image_.width, image_.components + 1, image_.bits);
     case MaskInterleave::separate:
-      return open_sources(*args_.mask, mask_, mask_sources_);
+      return open_sources(*args.mask, mask_, mask_sources_);
     default:
       return true;
   }
 }
 
-template <typename ReadRow>
-DataRead RowReader::repeat(int32_t rows, ReadRow&& read_row) {
-  for (int32_t row = 0; row < rows; ++row) {
-    DataRead result = read_row();
+bool RowReader::mask_is_next() const {
+  if (mask_rows_ == mask_.height) return false;
+  return interleave_ == MaskInterleave::separate ||
+         (interleave_ == MaskInterleave::by_row &&
+          mask_rows_ / mask_.rows_per_block <= image_rows_ / image_.rows_per_block);
+}
+
+DataRead RowReader::run(RowSink& image_sink, RowSink& mask_sink) {
+  while (image_rows_ < image_.height) {
+    const bool is_mask = mask_is_next();
+    DataRead result = is_mask ? mask_row(mask_sink) : image_row(image_sink, mask_sink);
+    if (result == DataRead::ended && is_mask && interleave_ == MaskInterleave::separate) {
+      mask_rows_ = mask_.height;
+      result = DataRead::done;
+    }
     if (result != DataRead::done) return result;
     if ((poll_due() && !poll()) || !check_interrupt()) return DataRead::failed;
   }
   return DataRead::done;
 }
 
-DataRead RowReader::run() {
-  if (args_.interleave == MaskInterleave::separate &&
-      repeat(mask_.height, [this] { return mask_row(mask_sources_); }) == DataRead::failed) {
-    return DataRead::failed;
-  }
-  if (args_.interleave != MaskInterleave::by_row) {
-    return repeat(image_.height, [this] { return image_row(); });
-  }
-  return repeat(image_.height / image_.rows_per_block, [this] {
-    DataRead result = repeat(mask_.rows_per_block, [this] { return mask_row(sources_); });
-    if (result != DataRead::done) return result;
-    return repeat(image_.rows_per_block, [this] { return image_row(); });
-  });
-}
-
-DataRead RowReader::mask_row(ImageSources& sources) {
+DataRead RowReader::mask_row(RowSink& sink) {
+  ImageSources& sources = interleave_ == MaskInterleave::separate ? mask_sources_ : sources_;
   DataRead result = sources.read(mask_row_.size(), mask_row_.data());
-  return result == DataRead::done ? outcome(mask_sink_.take(mask_row_.data())) : result;
+  ++mask_rows_;
+  return result == DataRead::done ? outcome(sink.take(mask_row_.data())) : result;
 }
 
-DataRead RowReader::image_row() {
+DataRead RowReader::image_row(RowSink& sink, RowSink& mask_sink) {
   DataRead result;
-  if (args_.kind == ImageKind::line_work) {
+  if (kind_ == ImageKind::line_work) {
     result = line_work_row();
-  } else if (args_.kind == ImageKind::color_runs) {
+  } else if (kind_ == ImageKind::color_runs) {
     result = color_runs_row();
-  } else if (args_.interleave == MaskInterleave::by_sample) {
-    result = interleaved_row();
-  } else if (args_.ahead) {
-    result = args_.ahead->read_row(row_.data());
+  } else if (interleave_ == MaskInterleave::by_sample) {
+    result = interleaved_row(mask_sink);
   } else {
     result = sources_.read(image_.bytes(image_.width), row_.data());
-    if (result == DataRead::done && args_.interleave == MaskInterleave::by_color) {
-      result = keyed_row();
+    if (result == DataRead::done && interleave_ == MaskInterleave::by_color) {
+      result = keyed_row(mask_sink);
     }
   }
-  return result == DataRead::done ? outcome(image_sink_.take(row_.data())) : result;
+  ++image_rows_;
+  return result == DataRead::done ? outcome(sink.take(row_.data())) : result;
 }
 
 // ---------------------------------------------------------------- masks within the data
 
-DataRead RowReader::keyed_row() {
+DataRead RowReader::keyed_row(RowSink& mask_sink) {
   unpacker_.run(RowSources(image_, row_.data()).all(), image_.width);
-  mask_color_row(args_.key, unpacker_.samples(), image_.width, mask_row_.data());
-  return outcome(mask_sink_.take(mask_row_.data()));
+  mask_color_row(key_, unpacker_.samples(), image_.width, mask_row_.data());
+  return outcome(mask_sink.take(mask_row_.data()));
 }
 
-DataRead RowReader::interleaved_row() {
+DataRead RowReader::interleaved_row(RowSink& mask_sink) {
   DataRead result = sources_.read(interleaved_bytes(), row_.data());
   if (result != DataRead::done) return result;
   uint16_t* samples = unpacker_.samples();
   unpack_samples(image_.bits, row_.data(), interleaved_samples(), samples);
   split_interleaved_mask(samples, image_.width, image_.components, image_.bits, mask_row_.data());
   pack_samples(image_.bits, samples, size_t(image_.width) * size_t(image_.components), row_.data());
-  return outcome(mask_sink_.take(mask_row_.data()));
+  return outcome(mask_sink.take(mask_row_.data()));
 }
 
 // ---------------------------------------------------------------- runs
@@ -210,8 +178,6 @@ DataRead RowReader::color_runs_row() {
   return result;
 }
 
-}  // namespace
-
 RowSources::RowSources(const SampleLayout& layout, const uint8_t* row, int32_t first)
     : count(size_t(layout.source_count)) {
   for (size_t i = 0; i < count; ++i) {
@@ -226,8 +192,9 @@ bool image_check_row(const SampleLayout& layout) {
 
 bool image_rows_read(const image_args& args, const SampleLayout& image, const SampleLayout& mask,
                      RowSink& image_sink, RowSink& mask_sink) {
-  RowReader reader(args, image, mask, image_sink, mask_sink);
-  return reader.open() && reader.run() != DataRead::failed;
+  if (args.ahead) return args.ahead->give(image_sink, mask_sink);
+  RowReader reader;
+  return reader.open(args, image, mask) && reader.run(image_sink, mask_sink) != DataRead::failed;
 }
 
 }  // namespace rip

@@ -39,6 +39,13 @@ bool mask_color_create(int32_t components, const ps_object& value, mask_color& k
   return true;
 }
 
+bool mask_color_copy(const mask_color& from, mask_color& to) {
+  const auto count = size_t(from.components);
+  to = {from.components, pool_array<mask_color::Range>(mm_pool_temp, count)};
+  if (to.ranges) std::copy_n(from.ranges.get(), count, to.ranges.get());
+  return to.ranges != nullptr;
+}
+
 void mask_color_row(const mask_color& key, const uint16_t* samples, int32_t pixels, uint8_t* mask) {
   collect_bits(pixels, mask, [&] {
     bool matches = true;

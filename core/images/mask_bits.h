@@ -19,6 +19,9 @@ struct mask_color {
 // From the value of MaskColor. False after raising an error.
 [[nodiscard]] bool mask_color_create(int32_t components, const ps_object& value, mask_color& key);
 
+// False after VMerror.
+[[nodiscard]] bool mask_color_copy(const mask_color& from, mask_color& to);
+
 void mask_color_row(const mask_color& key, const uint16_t* samples, int32_t pixels, uint8_t* mask);
 
 // Each pixel has its mask sample first. The other samples move up in place.

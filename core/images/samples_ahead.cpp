@@ -19,7 +19,8 @@ constexpr int32_t kMostRows = 1 << 20;  // no scan has more
 
 bool may_be_gray(const image_args& args) {
   const float* decode = args.decode.get();
-  return args.kind == ImageKind::image &&
+  return (args.kind == ImageKind::image || args.kind == ImageKind::masked_image) &&
+         !(args.mask && (args.mask->width == 0 || args.mask->height == 0)) &&
          (args.space_kind == SpaceKind::device_rgb ||
           (args.space_kind == SpaceKind::device_cmyk && (decode[0] == 0 || decode[1] == 0))) &&
          args.sources && args.width > 0 && args.height > 0 && args.height <= kMostRows &&
@@ -70,7 +71,8 @@ bool SamplesAhead::look(ps_stack& stack, image_args& args) {
   const bool holds_mask = pattern_may_take_data(args);
   if (!holds_mask) {
     const DeviceKind device = current_gstate->device_kind;
-    const bool on_page = device == DeviceKind::page || device == DeviceKind::page_selection;
+    const bool on_page = device == DeviceKind::page || device == DeviceKind::page_selection ||
+                         device == DeviceKind::pattern_cell;
     if (!begun_ && !(on_page && gray_is_ink_of_plate())) return true;
     if (args.space_kind == SpaceKind::indexed) return leave_gray_palette(args);
     if (!may_be_gray(args)) return true;
@@ -89,40 +91,57 @@ bool SamplesAhead::look(ps_stack& stack, image_args& args) {
     pop_objects(count, temporary_stack);
   }
   args.ahead = this;
-  if (!gray_ || holds_mask) return true;
+  if (gray_ && !holds_mask) leave_colors(args);
+  return true;
+}
+
+void SamplesAhead::leave_colors(image_args& args) const {
   if (coding_.has_black) {
     for (int i = 0; i < 2; ++i) args.decode[i] = 1 - args.decode[i];
   }
   args.components = args.source_count = 1;
   args.space_kind = SpaceKind::device_gray;
   args.space = ps_null();
-  return true;
+  if (args.interleave != MaskInterleave::by_color) return;
+  // The mask has been made by now. This is for hooks, which are told the key.
+  args.key.components = 1;
+  args.key.ranges[0] = args.key.ranges[coding_.own];
 }
 
 bool SamplesAhead::read(const image_args& args) {
   layout_ = args;
+  const SampleLayout& mask = args.mask ? *args.mask : args;
   const bool is_inverted = args.decode && args.decode[0] != 0;
   coding_ = GrayInColor(args.space_kind, is_inverted ? (1 << layout_.bits) - 1 : 0);
-  const size_t bytes = layout_.bytes(layout_.width);
-  row_ = pool_array<uint8_t>(mm_pool_temp, bytes * size_t(layout_.source_count));
-  if (!row_ || !unpacker_.allocate(layout_.width, layout_.components, layout_.bits) ||
-      !sources_.open({args.sources, size_t(layout_.source_count)})) {
+  mask_.bytes = mask.bytes(mask.width);
+  if (!unpacker_.allocate(layout_.width, layout_.components, layout_.bits) ||
+      !reader_.open(args, layout_, mask)) {
     return false;
   }
-  for (int32_t i = 0; i < layout_.height; ++i) {
-    const DataRead result = sources_.read(bytes, row_.get());
-    if (result == DataRead::failed) return false;
-    if (result == DataRead::ended) break;
-    if (!keep_gray()) return has_colored_ = true;
-    if ((poll_due() && !poll()) || !check_interrupt()) return false;
-  }
-  return gray_ = true;
+  gray_ = reader_.run(*this, mask_) != DataRead::failed;
+  return gray_ || colored_;
+}
+
+bool SamplesAhead::KeptMask::take(const uint8_t* row) {
+  auto kept = pool_array<uint8_t>(mm_pool_temp, bytes);
+  if (!kept) return false;
+  std::copy_n(row, bytes, kept.get());
+  rows.push_back(std::move(kept));
+  return true;
+}
+
+bool SamplesAhead::take(const uint8_t* row) {
+  if (keep_gray(row)) return true;
+  const size_t bytes = layout_.bytes(layout_.width) * size_t(layout_.source_count);
+  colored_ = pool_array<uint8_t>(mm_pool_temp, bytes);
+  if (colored_) std::copy_n(row, bytes, colored_.get());
+  return false;
 }
 
 // Where memory is short the picture stays in colour.
-bool SamplesAhead::keep_gray() {
+bool SamplesAhead::keep_gray(const uint8_t* row) {
   const auto width = size_t(layout_.width);
-  unpacker_.run(RowSources(layout_, row_.get()).all(), layout_.width);
+  unpacker_.run(RowSources(layout_, row).all(), layout_.width);
   const uint16_t* samples = unpacker_.samples();
   for (size_t x = 0; x < width && layout_.components > 1; ++x) {
     if (!coding_.is_gray(samples + x * coding_.parts)) return false;
@@ -135,38 +154,48 @@ bool SamplesAhead::keep_gray() {
   return true;
 }
 
-DataRead SamplesAhead::read_row(uint8_t* row) {
-  const size_t bytes = layout_.bytes(layout_.width);
-  const auto width = size_t(layout_.width);
-  if (given_ == grays_.size()) {
-    if (gray_) return DataRead::ended;
-    if (!std::exchange(has_colored_, false)) return sources_.read(bytes, row);
-    std::copy_n(row_.get(), bytes * size_t(layout_.source_count), row);
-    return DataRead::done;
+bool SamplesAhead::give(RowSink& image_sink, RowSink& mask_sink) {
+  const auto go_on = [] { return (!poll_due() || poll()) && check_interrupt(); };
+  for (PoolArray<uint8_t>& row : mask_.rows) {
+    if (!mask_sink.take(row.get()) || !go_on()) return false;
+    row.reset();
   }
-  const PoolArray<uint8_t> gray = std::move(grays_[given_++]);
-  const size_t gray_bytes = (width * size_t(layout_.bits) + 7) / 8;
-  const size_t parts = layout_.components > 1 ? coding_.parts : 1;
-  const auto has_gray = [&](size_t part) {
-    return parts == 1 || !coding_.has_black || part == coding_.own;
-  };
-  if (gray_ || layout_.source_count > 1 || parts == 1) {
-    for (size_t i = 0; i < (gray_ ? 1 : size_t(layout_.source_count)); ++i) {
-      uint8_t* source = row + i * gray_bytes;
-      if (gray_ || has_gray(i))
-        std::copy_n(gray.get(), gray_bytes, source);
+  const bool is_whole = gray_ || layout_.components == 1;
+  PoolArray<uint8_t> colors;
+  if (!is_whole) {
+    colors = pool_array<uint8_t>(mm_pool_temp,
+                                 layout_.bytes(layout_.width) * size_t(layout_.source_count));
+    if (!colors) return false;
+  }
+  for (PoolArray<uint8_t>& gray : grays_) {
+    if (!is_whole) put_colors(gray.get(), colors.get());
+    if (!image_sink.take(is_whole ? gray.get() : colors.get()) || !go_on()) return false;
+    gray.reset();
+  }
+  if (gray_) return true;
+  return image_sink.take(colored_.get()) && reader_.run(image_sink, mask_sink) != DataRead::failed;
+}
+
+// The row as it was read.
+void SamplesAhead::put_colors(const uint8_t* gray, uint8_t* row) {
+  const auto width = size_t(layout_.width);
+  const size_t parts = coding_.parts, gray_bytes = (width * size_t(layout_.bits) + 7) / 8;
+  const auto has_gray = [&](size_t part) { return !coding_.has_black || part == coding_.own; };
+  if (layout_.source_count > 1) {
+    for (size_t i = 0; i < parts; ++i) {
+      if (has_gray(i))
+        std::copy_n(gray, gray_bytes, row + i * gray_bytes);
       else
-        std::fill_n(source, gray_bytes, coding_.no_ink ? 0xff : 0);
+        std::fill_n(row + i * gray_bytes, gray_bytes, coding_.no_ink ? 0xff : 0);
     }
-    return DataRead::done;
+    return;
   }
   uint16_t* samples = unpacker_.samples();
   std::fill_n(samples, width * parts, coding_.no_ink);
   for (size_t i = 0; i < parts; ++i) {
-    if (has_gray(i)) unpack_samples(layout_.bits, gray.get(), width, samples + i, int(parts));
+    if (has_gray(i)) unpack_samples(layout_.bits, gray, width, samples + i, int(parts));
   }
   pack_samples(layout_.bits, samples, width * parts, row);
-  return DataRead::done;
 }
 
 }  // namespace rip

@@ -559,6 +559,124 @@ TEST_F(PlatesTest, whateverIsGrayOnANamedPlateIsInItsInk) {
   }
 }
 
+// `#1` is a quarter of light as numbers, `~1` as a byte of each component, `$1` as whole numbers.
+std::string in_space(std::string text, const std::string& space) {
+  const size_t components = space == "Gray" ? 1 : space == "RGB" ? 3 : 4;
+  const auto put = [&](const std::string& mark, const std::string& value) {
+    for (size_t at; (at = text.find(mark)) != text.npos;) text.replace(at, mark.size(), value);
+  };
+  const auto color = [&](const char* format, auto value, auto ink) {
+    std::string all;
+    for (size_t i = 0; i < components; ++i) {
+      char one[16];
+      std::snprintf(one, sizeof one, format, components < 4 ? value : i < 3 ? value - value : ink);
+      all += one;
+    }
+    return all;
+  };
+  for (int i = 0; i <= 4; ++i) {
+    const std::string digit = std::to_string(i);
+    const int byte = 255 * i / 4;
+    put("#" + digit, color(" %g", i / 4., 1 - i / 4.));
+    put("~" + digit, color("%02x", byte, 255 - byte));
+    put("$" + digit, color(" %d", byte, 255 - byte));
+  }
+  put("%ranges", color(" 0 1", 0, 0));
+  put("%space", "/Device" + space);
+  return text;
+}
+
+// Programs write gray blends and pictures with transparent parts in colour, too.
+TEST_F(PlatesTest, grayBlendsAndCutOutPicturesAreInTheInkOfANamedPlate) {
+  const std::string function =
+      "/Function << /FunctionType 2 /Domain [0 1] /C0 [#4] /C1 [#1] /N 1 >> ";
+  const std::string patch = "0 0 0 30 0 60 0 90 30 90 60 90 90 90 90 60 90 30 90 0 60 0 30 0 ";
+  const std::string picture =
+      "/Width 2 /Height 2 /Decode [%ranges] /ImageMatrix [2 0 0 2 0 0] "
+      "/ImageType 1 /BitsPerComponent 8 >> ";
+  const std::string mask =
+      "/Width 2 /Height 2 /Decode [0 1] /ImageMatrix [2 0 0 2 0 0] "
+      "/ImageType 1 /BitsPerComponent";
+  const auto shading = [](const std::string& keys) {
+    return "<< /ColorSpace %space /ShadingType " + keys + ">> ";
+  };
+  const auto cut_out = [&](const std::string& type, const std::string& data,
+                           const std::string& own_mask) {
+    return "%space setcolorspace gsave 90 90 scale << /ImageType 3 /InterleaveType " + type +
+           "/DataDict << /DataSource " + data + picture + "/MaskDict << " + own_mask +
+           " >> >> image grestore ";
+  };
+  const std::string marks[] = {
+      shading(
+          "1 /Domain [0 1 0 1] /Matrix [90 0 0 90 0 0] /Function << /FunctionType 0 /Domain "
+          "[0 1 0 1] /Range [%ranges] /Size [2 2] /BitsPerSample 8 /DataSource <~0~1~2~4> >> ") +
+          "shfill ",
+      shading("2 /Coords [0 0 90 0] " + function) + "shfill ",
+      shading("3 /Coords [40 40 0 40 40 40] " + function) + "shfill ",
+      shading("4 /DataSource [0 0 0 #0 0 90 0 #4 0 0 90 #2] ") + "shfill ",
+      shading("4 /BitsPerFlag 8 /BitsPerCoordinate 8 /BitsPerComponent 8 /Decode [0 90 0 90 "
+              "%ranges] /DataSource (000000~000ff00~40000ff~2>) /ASCIIHexDecode filter ") +
+          "shfill ",
+      shading("4 /DataSource [0 0 0 0 0 90 0 1 0 0 90 .5] " + function) + "shfill ",
+      "<< /ColorSpace [/Indexed %space 2 <~0~4~1>] /ShadingType 4 /DataSource "
+      "[0 0 0 0 0 90 0 1 0 0 90 2] >> shfill ",
+      shading("5 /VerticesPerRow 2 /DataSource [0 0 #0 90 0 #4 0 90 #2 90 90 #1] ") + "shfill ",
+      shading("6 /DataSource [0 " + patch +
+              "#0 #1 #2 #4 2 90 9 80 9 70 9 60 9 50 9 40 9 30 9 20 9 #1 #2] ") +
+          "shfill ",
+      shading("7 /DataSource [0 " + patch + "30 30 30 60 60 60 60 30 #0 #1 #2 #4] ") + "shfill ",
+      "<< /PatternType 2 /Shading " + shading("2 /Background [#2] /Coords [0 0 50 0] " + function) +
+          ">> matrix makepattern setpattern 0 0 90 90 rectfill ",
+      cut_out("1 ", "<00~1ff~2ff~100~4>", mask + " 8"),
+      cut_out("2 ", "<00~1~240~2~4>", mask + " 1"),
+      cut_out("3 ", "<~1~2~2~4>", "/DataSource <0040> " + mask + " 1"),
+      "%space setcolorspace gsave 90 90 scale << /MaskColor [$2] /DataSource <~1~2~2~4> "
+      "/ImageType 4 " +
+          picture + "image grestore ",
+      "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 9 9] /XStep 9 /YStep 9 /PaintProc "
+      "{ pop 9 9 scale %space setcolorspace << /DataSource <~1~2~2~4> " +
+          picture + "image } >> matrix makepattern setpattern 0 0 90 90 rectfill "};
+  for (const char* join : {"", " /Preseparation << >> "}) {
+    const std::string device = details("/Add true /Omit [/All] /SeparationStyle 1") + join;
+    for (const std::string& mark : marks) {
+      // Joined plates have no patterns.
+      if (*join && mark.find("setpattern") != mark.npos) continue;
+      const auto films = [&](const char* space) {
+        std::string job;
+        for (const std::string ink : {"Ocker", "Krapplack", "Cyan"}) {
+          job += "<< /Separation (" + ink + ") >> setsystemparams " + in_space(mark, space) +
+                 "showpage\n";
+        }
+        return page(device, job);
+      };
+      const Bytes8 wanted = films("Gray");
+      ASSERT_EQ(kept_pages.size(), 3u);
+      EXPECT_NE(wanted, Bytes8(wanted.size())) << mark;
+      EXPECT_EQ(films("RGB"), wanted) << join << in_space(mark, "RGB");
+      EXPECT_EQ(films("CMYK"), wanted) << join << in_space(mark, "CMYK");
+    }
+  }
+  // Where a colour comes the page has all of it.
+  const std::string device = details("/Add true /SeparationStyle 1");
+  for (const std::string& mark :
+       {cut_out("1 ", "{ <00~1ff~200~100ff0000> }", mask + " 8"),
+        cut_out("2 ", "{ <00~1~24000ff00~4> }", mask + " 1"),
+        cut_out("3 ", "{ <~1~2ff0000~4> }", "/DataSource <0040> " + mask + " 1"),
+        shading("2 /Coords [0 0 90 0] /Function << /FunctionType 2 /Domain [0 1] /C0 [#4] "
+                "/C1 [1 0 0] /N 1 >> ") +
+            "shfill ",
+        shading("4 /BitsPerFlag 8 /BitsPerCoordinate 8 /BitsPerComponent 8 /Decode [0 90 0 90 "
+                "%ranges] /DataSource (000000~000ff00~40000ffff0000>) /ASCIIHexDecode filter ") +
+            "shfill "}) {
+    const Bytes8 wanted = page(device, in_space(mark, "RGB"));
+    EXPECT_EQ(kept_pages.size(), 4u);
+    EXPECT_EQ(page(device, "<< /Separation (Ocker) >> setsystemparams " + in_space(mark, "RGB")),
+              wanted)
+        << mark;
+    run("<< /Separation () >> setsystemparams");
+  }
+}
+
 // A tint that nobody has announced is built anew for each row, and photographs take minutes. The
 // first page has no plate but that of its gray, which the device lacks.
 TEST_F(PlatesTest, allTintsOfPicturesAndGradientsAreAnnounced) {

@@ -11,6 +11,10 @@ namespace rip {
 
 struct path_record;
 
+// The dictionary has functions. What they have to do with the parameters is found, too.
+[[nodiscard]] bool shading_read_domain_and_functions(const shading_keys& keys,
+                                                     shading_params& params);
+
 // ---- from a dictionary: painted, or recorded while a job is recombined
 
 [[nodiscard]] bool shading_function_based(const shading_keys& keys, shading_params& params);

@@ -13,17 +13,27 @@
 
 namespace rip {
 
-namespace {
-
-bool read_domain_and_functions(const shading_keys& keys, int inputs, shading_params& params) {
+bool shading_read_domain_and_functions(const shading_keys& keys, shading_params& params) {
+  const int inputs = keys.type == 1 ? 2 : 1;
   double ends[] = {0, 1, 0, 1};
   if (!shading_read_numbers(keys.domain, {ends, size_t(2 * inputs)})) return false;
   if (ends[1] < ends[0] || ends[3] < ends[2]) return raise_error(PsError::rangecheck);
   params.domain[0] = {ends[0], ends[1]};
   params.domain[1] = {ends[2], ends[3]};
-  return shading_read_functions(keys.function, inputs, params) && shading_find_jumps(params) &&
+  if (!shading_read_functions(keys.function, inputs, params)) return false;
+  // The vertices of meshes may have any values, so the domain is the functions' own.
+  if (keys.type > 3) {
+    Interval& domain = params.domain[0] = params.functions[0]->domain()[0];
+    for (const function_ptr& function : params.functions) {
+      domain = {std::min(domain.low, function->domain()[0].low),
+                std::max(domain.high, function->domain()[0].high)};
+    }
+  }
+  return shading_find_jumps(params) &&
          (!params.recombine_deferred() || shading_sample_tables_build(params));
 }
+
+namespace {
 
 bool read_extend(const ps_object& given, bool (&extend)[2]) {
   if (!is_given(given)) return true;
@@ -41,7 +51,7 @@ bool read_extend(const ps_object& given, bool (&extend)[2]) {
 bool shading_function_based(const shading_keys& keys, shading_params& params) {
   ps_matrix matrix;
   if ((is_given(keys.matrix) && !object_to_matrix(keys.matrix, matrix)) ||
-      !read_domain_and_functions(keys, 2, params)) {
+      !shading_read_domain_and_functions(keys, params)) {
     return false;
   }
   concat_ctm(matrix);
@@ -83,7 +93,7 @@ bool shading_axial_radial(const shading_keys& keys, shading_params& params) {
   if (!shading_read_numbers(keys.coords, {v, radial ? 6u : 4u})) return false;
   shading_axis axis = {{{v[0], v[1]}, {v[2], v[3]}}, {}, {}};
   if (radial) axis = {{{v[0], v[1]}, {v[3], v[4]}}, {v[2], v[5]}, {}};
-  if (!read_domain_and_functions(keys, 1, params) || !read_extend(keys.extend, axis.extend)) {
+  if (!shading_read_domain_and_functions(keys, params) || !read_extend(keys.extend, axis.extend)) {
     return false;
   }
   if (axis.radii[0] < 0 || axis.radii[1] < 0) return raise_error(PsError::rangecheck);

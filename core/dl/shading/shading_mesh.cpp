@@ -1,7 +1,6 @@
 // Meshes: how their data make up triangles and patches.
 #include <algorithm>
 
-#include "core/dl/shading/sample_tree.h"
 #include "core/dl/shading/shading_builders.h"
 #include "core/dl/shading/shading_mesh_data.h"
 #include "core/dl/shading/shfill_record.h"
@@ -171,23 +170,11 @@ bool PatchReader::shading_patch_mesh() {
   return false;
 }
 
-// Vertices may have any values, so the domain is the functions' own.
-bool read_mesh_functions(const ps_object& given, shading_params& params) {
-  if (!shading_read_functions(given, 1, params)) return false;
-  Interval& domain = params.domain[0] = params.functions[0]->domain()[0];
-  for (const function_ptr& function : params.functions) {
-    domain = {std::min(domain.low, function->domain()[0].low),
-              std::max(domain.high, function->domain()[0].high)};
-  }
-  return shading_find_jumps(params) &&
-         (!params.recombine_deferred() || shading_sample_tables_build(params));
-}
-
 }  // namespace
 
 bool shading_mesh(const shading_keys& keys, shading_params& params) {
   shading_data_source data(params);
-  if ((is_given(keys.function) && !read_mesh_functions(keys.function, params)) ||
+  if ((is_given(keys.function) && !shading_read_domain_and_functions(keys, params)) ||
       !data.open(keys)) {
     return false;
   }

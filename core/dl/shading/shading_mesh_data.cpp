@@ -169,19 +169,22 @@ bool shading_make_rereadable(ps_object& source) {
   return made;
 }
 
-std::optional<int64_t> shading_data_position(const ps_object& dict) {
+ps_object shading_data_of(const ps_object& dict) {
   const ps_object* source = dict.is(PsType::dict) ? dict_lookup(dict, sys::DataSource) : nullptr;
-  if (!source || !source->is(PsType::file)) return 0;
+  return source ? *source : ps_null();
+}
+
+std::optional<int64_t> shading_data_position(const ps_object& source) {
+  if (!source.is(PsType::file)) return 0;
   int64_t position;
-  const bool lasts = file_is_live(*source) && can_be_rewound(*source->file) &&
-                     source->file->methods->position(source->file, &position);
+  const bool lasts = file_is_live(source) && can_be_rewound(*source.file) &&
+                     source.file->methods->position(source.file, &position);
   return lasts ? std::optional(position) : std::nullopt;
 }
 
-bool shading_set_data_position(const ps_object& dict, int64_t position) {
-  const ps_object* source = dict_lookup(dict, sys::DataSource);
-  return !source || !source->is(PsType::file) ||
-         (file_is_live(*source) && source->file->methods->set_position(source->file, position)) ||
+bool shading_set_data_position(const ps_object& source, int64_t position) {
+  return !source.is(PsType::file) ||
+         (file_is_live(source) && source.file->methods->set_position(source.file, position)) ||
          raise_error(PsError::ioerror);
 }
 

@@ -46,9 +46,12 @@ class shading_data_source {
 // after an error.
 [[nodiscard]] bool shading_make_rereadable(ps_object& source);
 
+// The DataSource of a dictionary; null for what has none.
+ps_object shading_data_of(const ps_object& dict);
+
 // For one that may have to be painted again: where its data begin, or nothing when they go by.
-std::optional<int64_t> shading_data_position(const ps_object& dict);
-[[nodiscard]] bool shading_set_data_position(const ps_object& dict, int64_t position);
+std::optional<int64_t> shading_data_position(const ps_object& source);
+[[nodiscard]] bool shading_set_data_position(const ps_object& source, int64_t position);
 
 // For a mesh that is not painted: data that stand in the job's own text must not be left there.
 [[nodiscard]] bool shading_skip_data(const ps_object& source);

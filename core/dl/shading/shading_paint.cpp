@@ -6,6 +6,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/hooks/dl_hooks.h"
+#include "core/dl/shading/gray_shadings.h"
 #include "core/dl/shading/shading_builders.h"
 #include "core/dl/shading/shading_group.h"
 #include "core/dl/shading/shading_mesh_data.h"
@@ -46,8 +47,18 @@ bool set_shading_space(const ps_object& space, shading_params& params) {
   }
   params.values = params.components = gstate.colour.heads[params.color_type]->ncomps;
   set_object_kind_intent(gstate, params.color_type, ObjectKind::vignette);
-  if (params.components > 1) sepdetect_note_setcolor();
   return true;
+}
+
+bool note_colors(shading_keys& keys, const shading_params& params) {
+  if (params.components == 1) return true;
+  bool grays;
+  if (!shading_find_grays(keys, params, grays)) return false;
+  if (!grays) return sepdetect_note_setcolor(), true;
+  // Procedures may have run.
+  color_chain_head*& head = current_gstate->colour.heads[params.color_type];
+  if (!head) return raise_error(PsError::undefinedresult);
+  return color_chain_head_make_unique(head) && (head->grays = true);
 }
 
 bool wants_anti_alias(const ps_object& given) {
@@ -145,7 +156,8 @@ bool paint(const ps_object& dict, shading_keys& keys, shading_request request) {
   params.separation = request.separation;
   params.smoothness = smoothness_effective(*current_gstate);
   params.anti_alias = wants_anti_alias(keys.anti_alias);
-  if (!set_shading_space(keys.color_space, params) || !find_bounds(keys.box, params.bounds)) {
+  if (!set_shading_space(keys.color_space, params) || !note_colors(keys, params) ||
+      !find_bounds(keys.box, params.bounds)) {
     return false;
   }
   if (dl_hooks_active()) {
@@ -196,8 +208,7 @@ bool paints_nothing() {
 
 bool shading_paint(const ps_object& dict, shading_request request) {
   if (paints_nothing()) {
-    const ps_object* source = dict.is(PsType::dict) ? dict_lookup(dict, sys::DataSource) : nullptr;
-    return !source || shading_skip_data(*source);
+    return shading_skip_data(shading_data_of(dict));
   }
   shading_keys keys;
   if (!shading_read_dict(dict, keys)) return false;
@@ -217,10 +228,10 @@ bool op::shfill() {
   if (!color_may_be_set(*current_gstate) || !end_vignette_run()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   const ps_object dict = operand(0);
-  const std::optional<int64_t> data_start = shading_data_position(dict);
+  const std::optional<int64_t> data_start = shading_data_position(shading_data_of(dict));
   auto paint_again = [&] {
-    return data_start && regain_memory() && shading_set_data_position(dict, *data_start) &&
-           shading_paint(dict);
+    return data_start && regain_memory() &&
+           shading_set_data_position(shading_data_of(dict), *data_start) && shading_paint(dict);
   };
   if (!shading_paint(dict) && !paint_again()) return false;
   pop_operands(std::min(operand_count(), 1));  // the events' procedures may have taken it

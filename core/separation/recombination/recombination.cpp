@@ -137,6 +137,7 @@ bool has_own_black(const color_chain_head& head) {
 
 // Images and shadings go by their space, single colours by their values.
 bool is_neutral(const color_chain_head& head, int color_type) {
+  if (head.grays) return true;
   const float* values = head.values();
   const bool single = color_type <= kStrokeColor;
   const bool has_grays = head.chain && head.chain->gray_kind != SpaceKind::none;
