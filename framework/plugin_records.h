@@ -306,6 +306,10 @@ struct trap_param_record {
 static_assert(sizeof(trap_param_record) == 128 && offsetof(trap_param_record, trap_width) == 48 &&
               offsetof(trap_param_record, rtf_test) == 88);
 
+// The palest tint of an opaque ink that hides what runs under it. Between the dots of others one
+// sees that, and letters that have grown are bold.
+constexpr float kOpaqueTint = 0.95f;
+
 // The colour of traps. A float for each separation follows it in memory.
 struct SpreadColor {
   static constexpr float kAbsent = -1;

@@ -11,7 +11,8 @@ foreach(case shapes coarse fine unequal_resolutions centre_lines separations spr
              traced_engravings engravings_piece_by_piece rules_of_any_make boxes_of_one_sample
              rich_black_frames line_art_beside_silver scribbles scribbles_beside_pictures
              lines_on_pictures hatching_on_pictures pen_lines_beside_blends networks_on_blends
-             opaque_inks lettering_on_hatching roads_on_pictures touching_cells_on_blends
+             opaque_inks tints_of_opaque_inks lettering_on_hatching roads_on_pictures
+             touching_cells_on_blends
              shapes_on_joints photographs_in_pieces halves_of_spreads clips_line_by_line
              cut_out_photographs slim_pictures_with_highlights pictures_as_dark_as_their_ground
              rays_in_a_round_blend guilloches_on_blends pen_hatching random_drawings meeting_colours

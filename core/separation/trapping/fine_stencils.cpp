@@ -502,10 +502,9 @@ class SpeckTraps {
   }
 
   bool has_opaque(const trap_colour& colour) const {
-    constexpr float kCovers = .5;
     const std::vector<trap_ink>& inks = run_.objects.inks();
     return std::ranges::any_of(inks, [&](const trap_ink& ink) {
-      return ink.is_opaque() && colour.tints[size_t(&ink - inks.data())] >= kCovers;
+      return ink.covers(colour.tints[size_t(&ink - inks.data())]);
     });
   }
 

@@ -311,18 +311,18 @@ bool is_white(const trap_colour& colour) {
          (&colour != &kNullColour && colour.density < run->settings.record.white_density_limit);
 }
 
-// Between the dots of a light tint one sees whatever runs under it, such as letters that have
-// grown.
 bool has_opaque(const trap_colour& colour) {
-  constexpr float kCovers = 0.5f;
   if (&colour == &kNullColour)
     return std::ranges::any_of(run->objects.inks(), &trap_ink::is_opaque);
-  return find_ink(colour,
-                  [](auto& ink, float tint) { return tint >= kCovers && ink.is_opaque(); }) >= 0;
+  return find_ink(colour, [](auto& ink, float tint) { return ink.covers(tint); }) >= 0;
 }
 
+// Tints of such inks hide no trap, but on the edges of others they are seen.
 bool lacks_opaque(const trap_colour& colour) {
-  return !has_opaque(colour);
+  constexpr float kTrace = 0.05f;
+  if (&colour == &kNullColour) return !has_opaque(colour);
+  return find_ink(colour, [](auto& ink, float tint) { return tint > kTrace && ink.is_opaque(); }) <
+         0;
 }
 
 bool has_nontransparent(const trap_colour& colour) {

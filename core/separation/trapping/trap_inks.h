@@ -28,6 +28,7 @@ struct trap_ink {
   // From the share of the top level to a tint, and back.
   double turned(double share) const { return negative ? share : 1 - share; }
   bool is_opaque() const { return type >= ink_details::Type::opaque; }
+  bool covers(float tint) const { return is_opaque() && tint >= kOpaqueTint; }
   bool is_transparent() const { return type == ink_details::Type::transparent; }
   // As white is, and varnish.
   bool is_light() const { return !process && neutral_density <= kLightInk; }

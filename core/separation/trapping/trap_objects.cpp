@@ -886,7 +886,7 @@ bool TrapObjects::find_density_below(const trap_object& object, float& density) 
 }
 
 bool TrapObjects::find_density(trap_object& varied, const pixel_box& box, float& density,
-                               size_t ink, double share) {
+                               size_t ink) {
   GroundObjects ground;
   ShapeSample rows;
   GroundSample shown;
@@ -894,7 +894,7 @@ bool TrapObjects::find_density(trap_object& varied, const pixel_box& box, float&
       !sample_ground(rows, ground, inks_, shown)) {
     return false;
   }
-  density = shown.density(ink < inks_.size() ? std::span<const size_t>(&ink, 1) : all_inks_, share);
+  density = shown.density(ink < inks_.size() ? std::span<const size_t>(&ink, 1) : all_inks_, 0.5);
   return true;
 }
 

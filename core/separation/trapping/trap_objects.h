@@ -142,9 +142,9 @@ class TrapObjects {
   // That of the pictures below an object in this zone, where no panel hides them; `kNoDensity`
   // without any.
   [[nodiscard]] bool find_density_below(const trap_object& object, float& density);
-  // So much of what it paints in the box is no denser: of all inks, unless one is named.
+  // Half of what it paints in the box is denser: of all inks, unless one is named.
   [[nodiscard]] bool find_density(trap_object& varied, const pixel_box& box, float& density,
-                                  size_t ink = SIZE_MAX, double share = 0.5);
+                                  size_t ink = SIZE_MAX);
   // Appends what may show of an object within the box.
   [[nodiscard]] bool add_ground(trap_object& object, const pixel_box& box, GroundObjects& ground);
 

@@ -185,39 +185,6 @@ bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
   return true;
 }
 
-// Of the opaque inks, those that cover what lies below them. On black even pale ones are seen.
-bool TrapPainter::find_metals_below(InkSet& metals) {
-  if (objects_.colour(selected_->colour)->is_as_dark_as_black()) {
-    metals = kAllInks;
-    return true;
-  }
-  constexpr float kCovers = .5;
-  constexpr double kAllButLines = .9;  // a scan is solid in these alone
-  if (metals_below_ && metals_below_->first == selected_) {
-    metals = metals_below_->second;
-    return true;
-  }
-  metals = 0;
-  std::span<const uint32_t> found;
-  if (!objects_.tree().find(selected_->box, found)) return false;
-  for (uint32_t number : found) {
-    trap_object& picture = *objects_.object(number);
-    pixel_box box;
-    if (number >= objects_.number_of(*selected_) || !picture.is_varied() || picture.is_inert() ||
-        !intersect(picture.box, selected_->box, box)) {
-      continue;
-    }
-    for (size_t i = 0; i < inks_.size(); ++i) {
-      float density;
-      if (!inks_[i].is_opaque() || has_ink(metals, i)) continue;
-      if (!objects_.find_density(picture, box, density, i, kAllButLines)) return false;
-      if (density != kNoDensity && inks_[i].tint_of(density) >= kCovers) metals |= InkSet{1} << i;
-    }
-  }
-  metals_below_.emplace(selected_, metals);
-  return true;
-}
-
 bool TrapPainter::colour_of_traps(dl_object& trap) {
   const dl_object& below = selected_->first();
   const std::vector<std::string_view> shown =
@@ -227,16 +194,12 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
     tints[i] = static_cast<float>(std::ranges::count(shown, inks_[i].name));
   }
   int32_t overprint = shown.empty() ? overprint_ : SpreadColor::kReplaces;
-  // A picture that goes on under an edge would cover that with its metallic.
+  // A picture that goes on under an edge would lie on that with its metallic.
   const trap_colour* own = objects_.colour(selected_->colour);
   std::vector<int32_t> covering;
-  InkSet metals = 0;
-  if (own && selected_->chokes && !own->leaves_inks() &&
-      std::ranges::any_of(inks_, &trap_ink::is_opaque) && !find_metals_below(metals)) {
-    return false;
-  }
-  for (size_t i = 0; i < inks_.size(); ++i) {
-    if (tints[i] > 0 || !has_ink(metals, i) || !inks_[i].is_opaque() || own->tints[i] > 0) continue;
+  const bool hides = own && selected_->chokes && !own->leaves_inks();
+  for (size_t i = 0; hides && i < inks_.size(); ++i) {
+    if (tints[i] > 0 || !inks_[i].is_opaque() || own->tints[i] > 0) continue;
     tints[i] = 0;
     covering.push_back(inks_[i].colorant);
   }

@@ -71,7 +71,6 @@ class TrapPainter {
   FillFlags like_selected(FillRule rule) const;
   bool edges_of(const path_record& path, edge_list*& edges);
   bool outline_of_stroke(double width, path_record& outline);
-  bool find_metals_below(InkSet& metals);
   bool colour_of_traps(dl_object& trap);
   bool add_shapes_to(trap_clip& clip);
   bool leave_out_paper(dl_fill& trap);
@@ -92,7 +91,6 @@ class TrapPainter {
   trap_object* selected_ = nullptr;
   std::vector<float> tints_;  // none before the first colour
   int32_t overprint_ = SpreadColor::kReplaces;
-  std::optional<std::pair<const trap_object*, InkSet>> metals_below_;
   int32_t debug_mark_ = 0;
   OwnedPath path_;
   GrowingArray<Clip, 8> clips_;

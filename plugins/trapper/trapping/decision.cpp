@@ -138,7 +138,7 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   // Of two that are equally dense, the lower one spreads.
   const bool lighter = density_a < density_b || (density_a == density_b && !info.spreader_is_above);
   // Where both are opaque, one of them still has to give way.
-  const bool only_receiver_is_opaque = receiver_is_opaque && a.lacks_opaque();
+  const bool only_receiver_is_opaque = receiver_is_opaque && !a.has_opaque();
   if (!lighter && !only_receiver_is_opaque) return SpreadReason::not_lighter;
   // What programs make of black in RGB is no solid black, but as dark.
   constexpr float kAsBlack = 1.6f;

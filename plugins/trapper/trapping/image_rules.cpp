@@ -39,7 +39,7 @@ RipColour strongest_colour(RipColour common) {
 // A metallic alone, which can't go on under others' edges: where it covers them they go on under
 // it, but for black, which might shine through.
 bool covers_alone(const ImagePair& pair) {
-  constexpr float kCovers = 0.5f, kTrace = 0.1f;
+  constexpr float kTrace = 0.1f;
   if (pair.flat.is_black() || pair.flat.has_opaque() || !pair.image.has_opaque() ||
       !callbacks().trapcb_common_color) {
     return false;
@@ -50,7 +50,7 @@ bool covers_alone(const ImagePair& pair) {
   int32_t inks = 0, ink = 0;
   for (int32_t i = 0; i < separation_count(); i++)
     if (most.value(i).value_or(0) > kTrace) inks++, ink = i;
-  return inks == 1 && veDensityBelow(pair.flat_prim) >= tint_density(ink, kCovers);
+  return inks == 1 && veDensityBelow(pair.flat_prim) >= tint_density(ink, kOpaqueTint);
 }
 
 // One plate has all of both, so nothing can come apart.
@@ -183,6 +183,8 @@ SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
 
 SpreadReason TrySpreadIntoImage(const ImagePair& pair) {
   SpreadReason reason = SpreadColorIntoImage(pair, false);
+  // Between the dots of a tint one would see the image.
+  if (reason == SpreadReason::spreader_is_opaque && !pair.flat.has_opaque()) return reason;
   if (reason == SpreadReason::black_against_image || reason == SpreadReason::spreader_is_opaque) {
     reason = SpreadImageIntoColor(pair);
   }
