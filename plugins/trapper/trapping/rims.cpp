@@ -54,6 +54,8 @@ bool may_have_rim(const VePrim& below, const VePrim& above) {
   const RipColour lower = RipColour::of(below), upper = RipColour::of(above);
   if (!veMayHaveRims() || veLookAlike(below, above)) return false;
   if (lower.overprints() || upper.overprints()) return false;
+  // The parts of a logo lie side by side, so none goes on below another.
+  if (lower.is_of_picture() && upper.is_of_picture()) return false;
   return vePrimIsIndeterminate(below) || vePrimIsIndeterminate(above) || !are_close(lower, upper);
 }
 

@@ -67,7 +67,8 @@ PathRef edge_of_pair(GPS_PathComp& graph, VePrim& lower, VePrim& upper, const GP
 constexpr double kRounding = 0.5;
 
 bool may_go_on_in(const VePrim& upper, const VePrim& prim) {
-  return vePrimIsIndeterminate(upper) || vePrimIsIndeterminate(prim) || veLookAlike(upper, prim);
+  return vePrimIsIndeterminate(upper) || vePrimIsIndeterminate(prim) || veLookAlike(upper, prim) ||
+         (veComesFromPicture(upper) && veComesFromPicture(prim));
 }
 
 // Whether what is thin there shows on in others that look like it.
