@@ -85,9 +85,9 @@ class Transfer {
       return outline_.empty() || (follow_clip(nullptr) && name(object) && send_path() &&
                                   run_.check(calls_.trap_fill(0, false)));
     }
+    if (run_.is_as_drawn(object)) return flat_part(object);
     pixel_box box;
     intersect(object.box, run_.reach, box);
-    if (run_.is_as_drawn(object)) return flat_part(object, box);
     const dl_clip_element* clip = clip_of_outline(object.first());
     if (!follow_clip(clip ? clip->shapes() : nullptr)) return false;
     const bool sent =
@@ -515,11 +515,14 @@ class Transfer {
 
   // ---- images
 
-  // Its own clip, the newest, has all of its pixels and no others.
-  bool flat_part(const trap_object& part, const pixel_box& box) {
+  // Its own clip, the newest, has all of its pixels and no others. It was traced, so it goes
+  // clockwise also where it is a pixel wide and its edges lie on each other.
+  bool flat_part(const trap_object& part) {
+    const dl_clip_element& clip = *part.first().state->clip->shapes();
+    PixelPolygons traced;
     outline_.clear();
-    return follow_clip(nullptr) &&
-           outline_of_clip(*part.first().state->clip->shapes(), box, outline_) &&
+    return follow_clip(nullptr) && edge_list_for_trap_walk(*clip.shape, clip.box, traced) &&
+           widen_clockwise(traced, outline_) &&
            (outline_.empty() ||
             (name(part) && send_path() && run_.check(calls_.trap_fill(0, false))));
   }
