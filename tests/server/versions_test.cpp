@@ -35,7 +35,10 @@ void use_small_plates(Server& server) {
 TEST(Versions, AJobThatIsKilledInAPageLeavesNoPlate) {
   Server server;
   server.set("Page Setups/Plates", "/HWResolution [1200 1200]");
-  server.drop("a", "%!\n0 0 9 9 rectfill showpage 1 1 1 1 setcmykcolor 0 0 9 9 rectfill showpage",
+  // The last plates take a moment, for the end to come in.
+  server.drop("a",
+              "%!\n0 0 9 9 rectfill showpage 1 1 1 1 setcmykcolor "
+              "100000 { rand 500 mod rand 700 mod 99 99 rectfill } repeat showpage",
               "Plates");
   server.start();
   server.wait_for("Painting separation \"Yellow\"");
