@@ -56,7 +56,7 @@ class FlatPicture {
     for (int32_t y = box.y1; is_flat && y <= box.y2; y += kStrip) {
       if (!read_rows({box.x1, y, box.x2, std::min(y + kStrip - 1, box.y2)}) || !trapping_goes_on())
         return false;
-      is_flat = colours_.count() < kMostColours && runs_ < kMostRuns;
+      is_flat = colours_.count() < PictureColours::kMost && runs_ < kMostRuns;
     }
     is_flat = is_flat && find_flat_colours() && share_out_others();
     return true;
@@ -107,7 +107,7 @@ class FlatPicture {
   }
 
  private:
-  static constexpr size_t kMostColours = 1 << 16, kMostRuns = 1 << 20;
+  static constexpr size_t kMostRuns = 1 << 20;
   static constexpr float kSharp = 0.01f, kSame = 0.04f, kNear = 0.12f;
 
   bool read_rows(const pixel_box& rows) {

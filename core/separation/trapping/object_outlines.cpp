@@ -857,7 +857,7 @@ bool shapes_of_picture(const dl_member& picture, std::vector<edge_list*>& shapes
 }
 
 uint32_t PictureColours::number_of(const std::vector<float>& tints) {
-  if (colours_.empty() || colours_[last_] != tints) {
+  if (colours_.empty() || (colours_[last_] != tints && colours_.size() < kMost)) {
     const auto [known, is_new] = numbers_.try_emplace(tints, uint32_t(colours_.size()));
     if (is_new) colours_.push_back(tints);
     last_ = known->second;

@@ -86,6 +86,8 @@ bool is_drawing(const dl_object& object);
 // The colours that a picture has, by numbers that count from 0.
 class PictureColours {
  public:
+  static constexpr size_t kMost = 1 << 16;  // any further one gets a number of these
+
   explicit PictureColours(std::span<const trap_ink> inks) : inks_(inks) {}
 
   // Calls `each` with every run of one colour in these rows.
